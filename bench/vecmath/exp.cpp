@@ -1,0 +1,3 @@
+#include "bench/vecmath/compare.h"
+
+COMPARE_UNARY(Exp, -20, 20);

@@ -1,0 +1,3 @@
+#include "bench/vecmath/plain.h"
+
+PLAIN_UNARY(Exp, std::exp(x))

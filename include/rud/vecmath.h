@@ -1,0 +1,170 @@
+/* Vector mathematics: one function applied to every element of an array.
+ *
+ *   double x[1000], y[1000];
+ *   _qordExp(1000, x, y);                     y[i] = e^x[i]
+ *
+ * Each function exists for float (_qors...) and double (_qord...) and in three accuracies:
+ *
+ *   high accuracy          _qordExp, _qordExp_HA    _qorsExp, _qorsExp_HA
+ *   low accuracy           _qordExp_50              _qorsExp_21
+ *   enhanced performance   _qordExp_26              _qorsExp_11
+ *
+ * The result array may be the argument array itself; other overlaps are not allowed. A count of 0
+ * or less does nothing. Every element gets a result: what has no finite one becomes an infinity or
+ * a NaN, and is reported the way the thread's mode says. */
+#ifndef RUD_VECMATH_H
+#define RUD_VECMATH_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define RUD_API __attribute__((visibility("default")))
+
+/* ---- Errors ---------------------------------------------------------------------------------- */
+
+/* The status of an element. */
+enum {
+  VecStatusOk = 0,
+  VecStatusDomain = 1,      /* the argument lies outside the function's domain: errno 33 */
+  VecStatusSingularity = 2, /* the exact result is infinite, as in 1/0: errno 34 */
+  VecStatusOverflow = 3,    /* errno 34 */
+  VecStatusUnderflow = 4,   /* errno 34 */
+  VecStatusBadArgument = -1,
+  VecStatusAccessError = -2
+};
+
+/* One element error, as a callback sees it. The imaginary parts are 0 for real functions. */
+typedef struct ErrorContext {
+  int32_t code;  /* VecStatus... */
+  int32_t index; /* of the element; counted from the input vector pointer when that is set */
+  double arg1 __attribute__((aligned(8)));
+  double arg2; /* arg1 again for functions of one argument */
+  double res1; /* the result; a callback may replace it */
+  double res2; /* the second result, or res1 again */
+  char functionName[64];
+  int32_t functionNameLength;
+  double arg1Im __attribute__((aligned(8)));
+  double arg2Im;
+  double res1Im;
+  double res2Im;
+} ErrorContext;
+
+/* Answers 0 to go on (res1 and res2 are stored, errno and messages follow the mode), anything else
+ * to end the report and keep the function's own result. When a function works in place, arg1 is
+ * already the result. */
+typedef int32_t (*VecErrorCallback)(ErrorContext* context);
+
+/* The status of the thread's latest element error. Functions never reset it. */
+RUD_API int32_t rud_qor_kernel_GetErrStatus(void);
+RUD_API int32_t _qorGetErrStatus(void);
+/* These two return the status before. */
+RUD_API int32_t rud_qor_kernel_SetErrStatus(int32_t status);
+RUD_API int32_t _qorSetErrStatus(int32_t status);
+RUD_API int32_t rud_qor_kernel_ClearErrStatus(void);
+RUD_API int32_t _qorClearErrStatus(void);
+
+/* Setting a callback also turns ERRMODE_CALLBACK on, clearing it turns it off. Both return the
+ * callback before. */
+RUD_API VecErrorCallback rud_qor_kernel_SetErrorCallBack(VecErrorCallback callback);
+RUD_API VecErrorCallback _qorSetErrorCallBack(VecErrorCallback callback);
+RUD_API VecErrorCallback rud_qor_kernel_GetErrorCallBack(void);
+RUD_API VecErrorCallback _qorGetErrorCallBack(void);
+RUD_API VecErrorCallback rud_qor_kernel_ClearErrorCallBack(void);
+RUD_API VecErrorCallback _qorClearErrorCallBack(void);
+
+/* For callers that work through an array in pieces: reports then count from the start of the whole
+ * array. Stays set until it is set again, null included. Returns its argument. */
+RUD_API const void* rud_qor_kernel_SetInterfInputVectorPointer(const void* start);
+RUD_API const void* _qorSetInterfInputVectorPointer(const void* start);
+
+/* ---- Mode ------------------------------------------------------------------------------------ */
+
+/* The mode belongs to the thread. Its first value comes from the environment variable RUD_QOR_MODE,
+ * for example QOR_EP,QOR_ERRMODE_ERRNO, and is VecModeDefault otherwise. */
+enum {
+  VecModeAccuracyMask = 0xF,
+  LA = 0x1, /* low accuracy */
+  HA = 0x2, /* high accuracy */
+  EP = 0x3, /* enhanced performance */
+  DEFAULT_PRECISION = 0x0,
+
+  VecModeConsistencyMask = 0xF0,
+  FLOAT_CONSISTENT = 0x10,
+  DOUBLE_CONSISTEN = 0x20,
+  RESTORE = 0x30,
+
+  VecModeErrorMask = 0xFF00,
+  ERRMODE_IGNORE = 0x100,
+  ERRMODE_ERRNO = 0x200,  /* set errno */
+  ERRMODE_STDERR = 0x400, /* print the error */
+  ERRMODE_EXCEPT = 0x800, /* kept, without effect */
+  ERRMODE_CALLBACK = 0x1000,
+  ERRMODE_DEFAULT = ERRMODE_ERRNO | ERRMODE_EXCEPT | ERRMODE_CALLBACK,
+
+  VecModeDenormalMask = 0x3C0000,
+  VecModeDenormalsFlushed = 0x280000, /* subnormal numbers count as 0 and become 0 */
+  VecModeDenormalsKept = 0x140000,
+
+  VecModeDefault = HA | ERRMODE_DEFAULT
+};
+
+RUD_API uint32_t rud_qor_kernel_GetMode(void);
+RUD_API uint32_t _qorGetMode(void);
+/* Replaces each field that is not 0 in the argument and returns the mode before. */
+RUD_API uint32_t rud_qor_kernel_SetMode(uint32_t mode);
+RUD_API uint32_t _qorSetMode(uint32_t mode);
+
+/* The place of an accuracy in the kernel tables below: that of the thread's mode, or of the mode
+ * given as the second argument. -1 when the mode names none. */
+RUD_API int32_t rud_qor_kernel_GetTTableIndex(void);
+RUD_API int32_t rud_qor_kernel_GetTTableIndexM(uint32_t ignored, uint32_t mode);
+
+RUD_API int32_t dll_cpu_version(void); /* 0 */
+
+/* ---- Functions ------------------------------------------------------------------------------- */
+
+/* Besides its entries each function has a table of its kernels and one of their costs per element,
+ * both in the order LA, HA, EP: rud_qor_kernel_dExp_ttab[1](n, x, y) is _qordExp(n, x, y). */
+#define RUD_VEC_FUNCTION(t, name, low, fast, ...)                               \
+  RUD_API void _qor##t##name(__VA_ARGS__);                                      \
+  RUD_API void _qor##t##name##_HA(__VA_ARGS__);                                 \
+  RUD_API void _qor##t##name##low(__VA_ARGS__);                                 \
+  RUD_API void _qor##t##name##fast(__VA_ARGS__);                                \
+  RUD_API extern void (*const rud_qor_kernel_##t##name##_ttab[3])(__VA_ARGS__); \
+  RUD_API extern const float rud_qor_kernel_##t##name##_ctab[3];
+
+#define RUD_VEC_UNARY(name)                                                \
+  RUD_VEC_FUNCTION(s, name, _21, _11, int32_t n, const float* a, float* r) \
+  RUD_VEC_FUNCTION(d, name, _50, _26, int32_t n, const double* a, double* r)
+#define RUD_VEC_BINARY(name)                                                               \
+  RUD_VEC_FUNCTION(s, name, _21, _11, int32_t n, const float* a, const float* b, float* r) \
+  RUD_VEC_FUNCTION(d, name, _50, _26, int32_t n, const double* a, const double* b, double* r)
+#define RUD_VEC_TWO_RESULTS(name)                                                      \
+  RUD_VEC_FUNCTION(s, name, _21, _11, int32_t n, const float* a, float* r1, float* r2) \
+  RUD_VEC_FUNCTION(d, name, _50, _26, int32_t n, const double* a, double* r1, double* r2)
+
+/* Arithmetic */
+
+/* Rounding */
+
+/* Exponentials and logarithms */
+RUD_VEC_UNARY(Exp) /* e^a */
+
+/* Powers and roots */
+
+/* Trigonometric functions and their inverses */
+
+/* Hyperbolic functions and their inverses */
+
+/* Special functions */
+
+/* Moving elements */
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,26 @@
+#include "tests/support/reports.h"
+
+namespace rud {
+
+thread_local Reports* Reports::current_ = nullptr;
+
+Reports::Reports(Answer answer)
+    : answer_(std::move(answer)),
+      mode_(rud_qor_kernel_GetMode()),
+      callback_(rud_qor_kernel_SetErrorCallBack(record)) {
+  current_ = this;
+}
+
+Reports::~Reports() {
+  rud_qor_kernel_SetErrorCallBack(callback_);
+  rud_qor_kernel_SetMode(mode_);
+  rud_qor_kernel_ClearErrStatus();
+  current_ = nullptr;
+}
+
+std::int32_t Reports::record(ErrorContext* context) {
+  current_->list.push_back(*context);
+  return current_->answer_(*context);
+}
+
+}  // namespace rud
