@@ -26,86 +26,10 @@ RUD_PENDING(Sobol)
 RUD_PENDING(Niederr)
 RUD_PENDING(MT19937)
 RUD_PENDING(MT2203)
-RUD_PENDING(iAbstract)
-RUD_PENDING(dAbstract)
-RUD_PENDING(sAbstract)
 RUD_PENDING(SFMT19937)
 RUD_PENDING(TRNG)
 RUD_PENDING(ARS5)
 RUD_PENDING(PHILOX4X32X10)
-
-__attribute__((weak)) int32_t __nepNewStreamEx(StreamState**, int32_t, int32_t, const uint32_t*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepDeleteStream(StreamState**) { return RngStatusBadBrngId; }
-__attribute__((weak)) int32_t __nepCopyStream(StreamState**, const StreamState*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepCopyStreamState(StreamState*, const StreamState*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepLeapfrogStream(StreamState*, int32_t, int32_t) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepSkipAheadStream(StreamState*, uint64_t) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepGetStreamStateBrng(const StreamState*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepSaveStreamF(const StreamState*, const char*, int32_t) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepLoadStreamF(StreamState**, const char*, int32_t) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepSaveStreamM(const StreamState*, uint8_t*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepLoadStreamM(StreamState**, const uint8_t*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepGetStreamSize(const StreamState*) { return RngStatusBadBrngId; }
-__attribute__((weak)) int32_t __nepiNewAbstractStream(StreamState**, int32_t, uint32_t*,
-                                                      RngAbstractCallback) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepdNewAbstractStream(StreamState**, int32_t, double*, double,
-                                                      double, RngAbstractCallback) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepsNewAbstractStream(StreamState**, int32_t, float*, float, float,
-                                                      RngAbstractCallback) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepAllocateStream(StreamState**, const BrngProperties*, int32_t,
-                                                  int32_t, int32_t) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepAddChunk(StreamState*, uint32_t, const uint8_t*, void*,
-                                            uint32_t) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) void* __nepSearchChunk(const StreamState*, uint32_t) { return nullptr; }
-__attribute__((weak)) int32_t __nepGetNumChunks(const StreamState*) { return RngStatusBadBrngId; }
-__attribute__((weak)) void __nepDeleteChunksById(StreamState*, uint32_t) {}
-__attribute__((weak)) void __nepDeleteChunks(StreamState*) {}
-__attribute__((weak)) int32_t __nepCopyChunks(StreamState*, const StreamState*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepFindGlobRODataTableEntry(GlobRODataTableEntry**,
-                                                            const uint8_t*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) int32_t __nepCreateGlobRODataTableEntry(GlobRODataTableEntry**,
-                                                              const uint8_t*, void*) {
-  return RngStatusBadBrngId;
-}
-__attribute__((weak)) void __nepRegisterGlobRODataReference(ChunkNode*, const uint8_t*) {}
-__attribute__((weak)) void __nepUnregisterGlobRODataReference(const uint8_t*) {}
-__attribute__((weak)) int32_t __nepGenerateNewGlobalRODataTableEntryId(uint8_t*, int32_t) {
-  return RngStatusBadBrngId;
-}
 
 namespace rud {
 __attribute__((weak)) bool r250StateValid(const StreamState*) { return true; }
@@ -116,5 +40,4 @@ __attribute__((weak)) bool ars5StateValid(const StreamState*) { return true; }
 __attribute__((weak)) bool philoxStateValid(const StreamState*) { return true; }
 __attribute__((weak)) bool sobolStateValid(const StreamState*) { return true; }
 __attribute__((weak)) bool niederrStateValid(const StreamState*) { return true; }
-__attribute__((weak)) ChunkNode* findChunk(const StreamState*, std::uint32_t) { return nullptr; }
 }  // namespace rud

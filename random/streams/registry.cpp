@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "core/services.h"
+#include "random/generators/abstract.h"
 #include "random/streams/stream.h"
 
 namespace rud {
@@ -13,12 +14,6 @@ constexpr int RngBrngIdShift = 20;
 constexpr std::int32_t RngBrngIdSetMask = 0xFFFFF;
 constexpr std::int32_t kBuiltInRows = 16;
 constexpr std::int32_t RngLegacyRowCount = 279;
-
-// Abstract streams hold pointers; their size depends on the build.
-constexpr std::int32_t kPointers = 2 * sizeof(void*);
-constexpr std::int32_t kIAbstractSize = 32 + kPointers;
-constexpr std::int32_t kDAbstractSize = 48 + kPointers;
-constexpr std::int32_t kSAbstractSize = 40 + kPointers;
 
 #define RUD_ROW(NAME, ...) \
   { __VA_ARGS__, __nepBRng##NAME##InitStream, __nepsBRng##NAME, __nepdBRng##NAME, __nepiBRng##NAME }
@@ -34,9 +29,9 @@ constexpr BrngProperties kBuiltIn[kBuiltInRows] = {
     RUD_ROW(Niederr, 84288, 10498, 0, 4, 32),
     RUD_ROW(MT19937, 2520, 625, 1, 4, 32),
     RUD_ROW(MT2203, 312, 70, 1, 4, 32),
-    RUD_ROW(iAbstract, kIAbstractSize, 0, 1, 4, 32),
-    RUD_ROW(dAbstract, kDAbstractSize, 0, 1, 4, 32),
-    RUD_ROW(sAbstract, kSAbstractSize, 0, 1, 4, 32),
+    RUD_ROW(iAbstract, sizeof(IAbstractState), 0, 1, 4, 32),
+    RUD_ROW(dAbstract, sizeof(DAbstractState), 0, 1, 4, 32),
+    RUD_ROW(sAbstract, sizeof(SAbstractState), 0, 1, 4, 32),
     RUD_ROW(SFMT19937, 2536, 625, 1, 4, 32),
     RUD_ROW(TRNG, 24, 1, 0, 4, 32),
     RUD_ROW(ARS5, 72, 8, 1, 4, 32),
