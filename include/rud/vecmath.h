@@ -128,11 +128,15 @@ RUD_API int32_t dll_cpu_version(void); /* 0 */
 
 /* Besides its entries each function has a table of its kernels and one of their costs per element,
  * both in the order LA, HA, EP: rud_qor_kernel_dExp_ttab[1](n, x, y) is _qordExp(n, x, y). */
-#define RUD_VEC_FUNCTION(t, name, low, fast, ...)                               \
-  RUD_API void _qor##t##name(__VA_ARGS__);                                      \
-  RUD_API void _qor##t##name##_HA(__VA_ARGS__);                                 \
-  RUD_API void _qor##t##name##low(__VA_ARGS__);                                 \
-  RUD_API void _qor##t##name##fast(__VA_ARGS__);                                \
+#define RUD_VEC_FUNCTION(t, name, low, fast, ...)  \
+  RUD_VEC_ENTRIES(t, name, low, fast, __VA_ARGS__) \
+  RUD_VEC_TABLES(t, name, __VA_ARGS__)
+#define RUD_VEC_ENTRIES(t, name, low, fast, ...) \
+  RUD_API void _qor##t##name(__VA_ARGS__);       \
+  RUD_API void _qor##t##name##_HA(__VA_ARGS__);  \
+  RUD_API void _qor##t##name##low(__VA_ARGS__);  \
+  RUD_API void _qor##t##name##fast(__VA_ARGS__);
+#define RUD_VEC_TABLES(t, name, ...)                                            \
   RUD_API extern void (*const rud_qor_kernel_##t##name##_ttab[3])(__VA_ARGS__); \
   RUD_API extern const float rud_qor_kernel_##t##name##_ctab[3];
 
@@ -147,8 +151,30 @@ RUD_API int32_t dll_cpu_version(void); /* 0 */
   RUD_VEC_FUNCTION(d, name, _50, _26, int32_t n, const double* a, double* r1, double* r2)
 
 /* Arithmetic */
+RUD_VEC_UNARY(Abs)  /* |a| */
+RUD_VEC_BINARY(Add) /* a + b */
+RUD_VEC_BINARY(Sub) /* a - b */
+RUD_VEC_BINARY(Mul) /* a * b */
+RUD_VEC_BINARY(Div) /* a / b */
+RUD_VEC_UNARY(Sqr)  /* a * a */
+RUD_VEC_UNARY(Inv)  /* 1 / a */
+/* (a * scalea + shifta) / (b * scaleb + shiftb), without reports. a is not read when scalea is 0,
+ * nor b when scaleb is. The single precision works with an estimated reciprocal: a denominator that
+ * is 0, subnormal or infinite gives NaN, one of about 2^126 or more gives 0. */
+RUD_VEC_FUNCTION(s, LinearFrac, _21, _11, int32_t n, const float* a, const float* b, float scalea,
+                 float shifta, float scaleb, float shiftb, float* r)
+RUD_VEC_FUNCTION(d, LinearFrac, _50, _26, int32_t n, const double* a, const double* b,
+                 double scalea, double shifta, double scaleb, double shiftb, double* r)
 
-/* Rounding */
+/* Rounding. Results have the sign of the argument, zeros too. */
+RUD_VEC_UNARY(Floor)      /* down */
+RUD_VEC_UNARY(Ceil)       /* up */
+RUD_VEC_UNARY(Trunc)      /* toward zero */
+RUD_VEC_UNARY(Round)      /* to nearest, halves away from zero */
+RUD_VEC_UNARY(NearbyInt)  /* in the direction that the caller has set */
+RUD_VEC_UNARY(Rint)       /* the same */
+RUD_VEC_TWO_RESULTS(Modf) /* r1 = trunc(a), r2 = a - r1 */
+RUD_VEC_UNARY(Frac)       /* a - trunc(a) */
 
 /* Exponentials and logarithms */
 RUD_VEC_UNARY(Exp) /* e^a */
@@ -161,7 +187,28 @@ RUD_VEC_UNARY(Exp) /* e^a */
 
 /* Special functions */
 
-/* Moving elements */
+/* Moving elements, bit for bit, to or from places that a stride, a mask or a list of indices
+ * chooses. They are moved in ascending order. a and y must not overlap. The kernels in the tables
+ * take one argument more: 1 says that masks and indices are 32-bit integers, 0 that they are 64-bit
+ * ones. */
+#define RUD_VEC_PACK_OF(t, low, fast, T, name, entryPlaces, tablePlaces)        \
+  RUD_VEC_ENTRIES(t, name, low, fast, int64_t n, const T* a, entryPlaces, T* y) \
+  RUD_VEC_TABLES(t, name, int64_t n, const T* a, tablePlaces, T* y, int32_t widthFlag)
+#define RUD_VEC_UNPACK_OF(t, low, fast, T, name, entryPlaces, tablePlaces)      \
+  RUD_VEC_ENTRIES(t, name, low, fast, int64_t n, const T* a, T* y, entryPlaces) \
+  RUD_VEC_TABLES(t, name, int64_t n, const T* a, T* y, tablePlaces, int32_t widthFlag)
+#define RUD_VEC_PACK(...)                          \
+  RUD_VEC_PACK_OF(s, _21, _11, float, __VA_ARGS__) \
+  RUD_VEC_PACK_OF(d, _50, _26, double, __VA_ARGS__)
+#define RUD_VEC_UNPACK(...)                          \
+  RUD_VEC_UNPACK_OF(s, _21, _11, float, __VA_ARGS__) \
+  RUD_VEC_UNPACK_OF(d, _50, _26, double, __VA_ARGS__)
+RUD_VEC_PACK(PackI, int64_t inca, int64_t inca)            /* y[i] = a[i * inca] */
+RUD_VEC_PACK(PackM, const int32_t* m, const void* m)       /* y = those a[i] whose m[i] is not 0 */
+RUD_VEC_PACK(PackV, const int32_t* ia, const void* ia)     /* y[i] = a[ia[i]] */
+RUD_VEC_UNPACK(UnpackI, int64_t incy, int64_t incy)        /* y[i * incy] = a[i] */
+RUD_VEC_UNPACK(UnpackM, const int32_t* m, const void* m)   /* fills the y[i] whose m[i] is not 0 */
+RUD_VEC_UNPACK(UnpackV, const int32_t* iy, const void* iy) /* y[iy[i]] = a[i] */
 
 #ifdef __cplusplus
 }

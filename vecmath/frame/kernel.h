@@ -13,6 +13,10 @@
 #include "include/rud/vecmath.h"
 #include "vecmath/frame/report.h"
 
+namespace rud {
+constexpr float VecCostNone = 1111;  // in a CostTable: the function has no figure
+}
+
 #define RUD_TYPE_s float
 #define RUD_TYPE_d double
 
