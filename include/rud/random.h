@@ -208,6 +208,21 @@ RUD_BRNG(TRNG)
 RUD_BRNG(ARS5)
 RUD_BRNG(PHILOX4X32X10)
 
+/* Seeds of the quasi-random generators: the dimension alone, or the dimension, RngQrngTablesGiven,
+ * an option and the tables that it names. Sobol has tables of its own for 40 dimensions,
+ * Niederreiter for 318; anything else that does not fit gives one dimension. */
+enum {
+  RngQrngTablesGiven = 1,
+  RngQrngOptPolys = 1,         /* a polynomial for each coordinate (Sobol: but the first) */
+  RngQrngOptStartNumbers = 2,  /* Sobol: initial numbers, after the length of their rows */
+  RngQrngOptPolysAndStart = 3, /* Sobol: both */
+  RngQrngOptFullTable = 4,     /* 32 direction numbers for each coordinate */
+  RngQrngOptWithDimOne = 8,    /* with RngQrngOptPolysAndStart: for the first coordinate too */
+
+  /* As the number of streams of a leapfrog: the stream goes on with coordinate k alone. */
+  RngQrngComponentSelect = 0x7FFFFFFF
+};
+
 /* ---- Data attached to streams -----------------------------------------------------------------
  */
 

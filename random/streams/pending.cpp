@@ -17,27 +17,15 @@
     return RngStatusBadBrngId;                                                                     \
   }
 
-RUD_PENDING(MCG31M1)
 RUD_PENDING(R250)
-RUD_PENDING(MRG32K3A)
-RUD_PENDING(MCG59)
 RUD_PENDING(WH)
-RUD_PENDING(Sobol)
-RUD_PENDING(Niederr)
 RUD_PENDING(MT19937)
 RUD_PENDING(MT2203)
 RUD_PENDING(SFMT19937)
-RUD_PENDING(TRNG)
-RUD_PENDING(ARS5)
-RUD_PENDING(PHILOX4X32X10)
 
 namespace rud {
 __attribute__((weak)) bool r250StateValid(const StreamState*) { return true; }
 __attribute__((weak)) bool mt19937StateValid(const StreamState*) { return true; }
 __attribute__((weak)) bool mt2203StateValid(const StreamState*) { return true; }
 __attribute__((weak)) bool sfmt19937StateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool ars5StateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool philoxStateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool sobolStateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool niederrStateValid(const StreamState*) { return true; }
 }  // namespace rud
