@@ -180,6 +180,13 @@ RUD_VEC_UNARY(Frac)       /* a - trunc(a) */
 RUD_VEC_UNARY(Exp) /* e^a */
 
 /* Powers and roots */
+RUD_VEC_UNARY(Sqrt)    /* a^(1/2) */
+RUD_VEC_UNARY(InvSqrt) /* a^(-1/2) */
+RUD_VEC_UNARY(Cbrt)    /* a^(1/3), negative for a negative a */
+RUD_VEC_UNARY(InvCbrt) /* a^(-1/3), likewise */
+RUD_VEC_UNARY(Pow2o3)  /* a^(2/3), the square of the cube root */
+RUD_VEC_UNARY(Pow3o2)  /* a^(3/2) */
+RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the range */
 
 /* Trigonometric functions and their inverses */
 

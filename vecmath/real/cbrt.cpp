@@ -1,0 +1,175 @@
+// The thirds of a power: x^(1/3), x^(-1/3) and x^(2/3), all in the same way.
+//
+// x = 8^k * 2^i * m * (1 + t), m the middle of one of 64 parts of [1, 2), |t| < 2^-7. A table row
+// for i and m has the power of 2^i * m as head * (1 + tail), a polynomial gives that of 1 + t, and
+// k goes into the exponent. The last sum, head + head * (small), is the only rounding that counts.
+// Single precision: the same in double, without the tail and with a shorter polynomial.
+//
+// Worst error measured: double 0.507 ulp for the roots and 0.513 for x^(2/3), single 0.502 ulp.
+
+#include "vecmath/frame/fpcontrol.h"
+#include "vecmath/frame/kernel.h"
+#include "vecmath/real/blocks.h"
+#include "vecmath/real/roots.h"
+
+namespace rud {
+namespace {
+
+#include "tables/roots.inc"
+
+// The powers by their thirds, with what each needs.
+template <int kThirds>
+struct Power;
+template <>
+struct Power<1> {
+  static constexpr auto& kRows = kCbrtRows;
+  static constexpr auto& kSeries = kCbrtSeries;
+  static constexpr auto& kSingleSeries = kCbrtSingle;
+};
+template <>
+struct Power<-1> {
+  static constexpr auto& kRows = kInvCbrtRows;
+  static constexpr auto& kSeries = kInvCbrtSeries;
+  static constexpr auto& kSingleSeries = kInvCbrtSingle;
+};
+template <>
+struct Power<2> {
+  static constexpr auto& kRows = kPow2o3Rows;
+  static constexpr auto& kSeries = kPow2o3Series;
+  static constexpr auto& kSingleSeries = kPow2o3Single;
+};
+
+// |x|^(kThirds/3) = head * (1 + tail) * (1 + t)^(kThirds/3); the head has the result's sign.
+struct Parts {
+  Double2 head, tail, t;
+};
+
+template <int kThirds>
+inline Parts partsOf(Double2 x) {
+  // The exponent field is 3k + i: its bias is a multiple of 3 and stands in the table.
+  const Pattern2 pattern = (Pattern2)magnitude(x);
+  const __m128i exponent = (__m128i)(pattern >> 52);
+  const Pattern2 k = (Pattern2)_mm_mulhi_epu16(exponent, _mm_set1_epi16(21846));  // exponent / 3
+  const Long2 row = (Long2)((pattern >> 46) - 3 * 64 * k);
+  const Pairs power = lookUp(Power<kThirds>::kRows, row, 0xFF);
+
+  constexpr std::int64_t kOne = 0x3FF0000000000000, kWithinPart = (std::int64_t{1} << 46) - 1;
+  const Double2 fromMiddle = fromBits((bits(x) & kWithinPart) | kOne) - (1 + 0x1p-7);
+  const Double2 t = fromMiddle * lookUp(kReciprocals, row, 63);
+
+  Long2 head = bits(power.second) + kThirds * ((Long2)k << 52);
+  if (kThirds % 2) head |= bits(x) & INT64_MIN;
+  return {fromBits(head), power.first, t};
+}
+
+template <int kThirds>
+inline Double2 powerOf(Double2 x) {
+  const Parts p = partsOf<kThirds>(x);
+  const auto& c = Power<kThirds>::kSeries;
+  const Double2 t = p.t, t2 = t * t;
+  const Double2 series =
+      (c[0] + c[1] * t) + t2 * ((c[2] + c[3] * t) + t2 * ((c[4] + c[5] * t) + t2 * c[6]));
+  return p.head + p.head * (p.tail + t * series);
+}
+
+template <int kThirds>
+int powerFast(Double2 x, Double2& y) {
+  y = powerOf<kThirds>(x);
+  return outside(magnitude(x), 0x1p-1022, kInfinity<double>);
+}
+
+// For subnormal numbers.
+template <int kThirds>
+double scaledPower(double x) {
+  constexpr double kBack = kThirds == 1 ? 0x1p-18 : kThirds == -1 ? 0x1p18 : 0x1p-36;
+  x *= 0x1p54;
+  return powerOf<kThirds>(Double2{x, x})[0] * kBack;
+}
+
+Outcome<double> cbrtCareful(double x) {
+  if (isNan(x)) return {quieted(x)};
+  if (isInfinite(x) || isZero(x)) return {x};
+  return {scaledPower<1>(x)};
+}
+Outcome<double> invCbrtCareful(double x) {
+  if (isNan(x)) return {quieted(x)};
+  if (isInfinite(x)) return {copySign(0.0, x)};
+  if (isZero(x)) return {copySign(kInfinity<double>, x), VecStatusSingularity};
+  return {scaledPower<-1>(x)};
+}
+Outcome<double> pow2o3Careful(double x) {
+  if (isNan(x)) return {quieted(x)};
+  if (isInfinite(x)) return {kInfinity<double>};
+  if (isZero(x)) return {x};
+  if (isZero(flushedByMode(x))) return {0};
+  return {scaledPower<2>(x)};
+}
+
+template <int kThirds, class Careful>
+RUD_LOOP void loop(std::int32_t n, const double* a, double* r, const char* name, Careful careful) {
+  unaryBlocks(n, a, r, name, powerFast<kThirds>, careful);
+}
+
+// ---- Single ----
+
+template <int kThirds>
+inline Double2 singlePower(Double2 x) {
+  const Parts p = partsOf<kThirds>(x);
+  const auto& c = Power<kThirds>::kSingleSeries;
+  return p.head + p.head * (p.t * (c[0] + p.t * (c[1] + p.t * c[2])));
+}
+
+// A single 0 is taken as 2^-1023, a single infinity as 2^1024. Their powers become 0 and infinity
+// again, or the other way round.
+template <int kThirds>
+int powerFast(Float4 x, Float4& y) {
+  y = inDoubles(x, singlePower<kThirds>);
+  if (kThirds < 0) return mask(~(magnitude(x) > 0));
+  return mask(x != x);
+}
+
+template <int kThirds>
+RUD_LOOP void loop(std::int32_t n, const float* a, float* r, const char* name) {
+  unaryBlocks(
+      n, a, r, name, [](Float4 x, Float4& y) { return powerFast<kThirds>(x, y); },
+      [](float x) -> Outcome<float> {  // a NaN, or a zero under the inverse root
+        if (isNan(x)) return {quieted(x)};
+        return {copySign(kInfinity<float>, x), VecStatusSingularity};
+      });
+}
+
+void dCbrtKernel(std::int32_t n, const double* a, double* r) {
+  const MxcsrScope control(Denormals::kept);
+  loop<1>(n, a, r, "vdCbrt", cbrtCareful);
+}
+void dInvCbrtKernel(std::int32_t n, const double* a, double* r) {
+  const MxcsrScope control(Denormals::kept);
+  loop<-1>(n, a, r, "vdInvCbrt", invCbrtCareful);
+}
+void dPow2o3Kernel(std::int32_t n, const double* a, double* r) {
+  const MxcsrScope control(Denormals::kept);
+  loop<2>(n, a, r, "vdPow2o3", pow2o3Careful);
+}
+void sCbrtKernel(std::int32_t n, const float* a, float* r) {
+  const MxcsrScope control(Denormals::kept);
+  loop<1>(n, a, r, "vsCbrt");
+}
+void sInvCbrtKernel(std::int32_t n, const float* a, float* r) {
+  const MxcsrScope control(Denormals::kept);
+  loop<-1>(n, a, r, "vsInvCbrt");
+}
+void sPow2o3Kernel(std::int32_t n, const float* a, float* r) {
+  const MxcsrScope control(Denormals::fromMode);
+  loop<2>(n, a, r, "vsPow2o3");
+}
+
+}  // namespace
+
+RUD_UNARY(d, Cbrt, dCbrtKernel, 46.45f);
+RUD_UNARY(s, Cbrt, sCbrtKernel, 18.91f);
+RUD_UNARY(d, InvCbrt, dInvCbrtKernel, 36.12f);
+RUD_UNARY(s, InvCbrt, sInvCbrtKernel, 18.3f);
+RUD_UNARY(d, Pow2o3, dPow2o3Kernel, 44.21f);
+RUD_UNARY(s, Pow2o3, sPow2o3Kernel, 16.19f);
+
+}  // namespace rud
