@@ -177,7 +177,9 @@ RUD_VEC_TWO_RESULTS(Modf) /* r1 = trunc(a), r2 = a - r1 */
 RUD_VEC_UNARY(Frac)       /* a - trunc(a) */
 
 /* Exponentials and logarithms */
-RUD_VEC_UNARY(Exp) /* e^a */
+RUD_VEC_UNARY(Exp)   /* e^a */
+RUD_VEC_UNARY(Ln)    /* natural logarithm */
+RUD_VEC_UNARY(Log10) /* decimal logarithm */
 
 /* Powers and roots */
 RUD_VEC_UNARY(Sqrt)    /* a^(1/2) */

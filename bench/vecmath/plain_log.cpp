@@ -1,0 +1,4 @@
+#include "bench/vecmath/plain.h"
+
+PLAIN_UNARY(Ln, std::log(x))
+PLAIN_UNARY(Log10, std::log10(x))

@@ -1,0 +1,103 @@
+// For vector mathematics: the exponential as a formula over lanes.
+//
+// e^x = 2^(k + j/m) * e^r: k and j by rounding x * m/ln 2, r what is left over, |r| <= ln 2 / 2m.
+//
+// Double: m = 256, the power of two from a table as scale * (1 + tail), e^r - 1 a polynomial of
+// degree 5. Single: in double, m = 64, e^r a quadratic whose leading coefficient stands in the
+// table.
+#pragma once
+
+#include <cstdint>
+
+#include "vecmath/real/bits.h"
+#include "vecmath/real/lanes.h"
+#include "vecmath/real/sums.h"
+
+namespace rud {
+
+// The table of powers; see tools/tables/exp.cpp. It stands in exp.cpp.
+[[gnu::visibility("hidden")]] extern const double kExp2Rows[256][2];
+[[gnu::visibility("hidden")]] extern const double kExp2Single[64];
+
+constexpr double kExpSteps = 0x1.71547652b82fep+8;  // 256 / ln 2
+constexpr double kToInteger = 0x1.8p52;
+
+// e^x = scale * (1 + tail) * (1 + r + series), and r = high - low without an error. The scale comes
+// as a pattern, whose exponent field may be out of range.
+struct Exponential {
+  Long2 scale;
+  Double2 tail, r, high, low, series;
+};
+
+inline Exponential exponential(Double2 x) {
+  // ln 2 / 256; the high part times a step count is exact.
+  constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
+  const Double2 shifted = x * kExpSteps + kToInteger;
+  const Double2 steps = shifted - kToInteger;
+  const Double2 high = x - steps * kStepHigh;
+  const Double2 low = steps * kStepLow;
+  const Double2 r = high - low;
+  const Double2 r2 = r * r;
+  const Long2 n = bits(shifted);
+  const auto [tail, head] = lookUp(kExp2Rows, n, 255);
+  return {bits(head) + (n << 44),
+          tail,
+          r,
+          high,
+          low,
+          r2 * ((0.5 + r * (1.0 / 6)) + r2 * (1.0 / 24 + r * (1.0 / 120)))};
+}
+
+// e^x for |x| up to 700: 0.503 ulp.
+inline Double2 expDouble(Double2 x) {
+  const Exponential e = exponential(x);
+  const Double2 scale = fromBits(e.scale);
+  return scale + scale * (e.tail + (e.r + e.series));
+}
+
+// e^x - 1 for x between -700 and 709.78.
+inline Sum expm1Sum(Double2 x) {
+  const Exponential e = exponential(x);
+  const Double2 scale = fromBits(e.scale);
+  // scale - 1 without an error, whichever is larger.
+  const Double2 less = scale - 1.0;
+  const Double2 taken = less - scale;
+  const Double2 lost = (scale - (less - taken)) + (-1.0 - taken);
+  // high = scale * high - less * high, so that it stays as it is where the scale is near 1.
+  const Sum lead = exactSum(less, e.high);
+  const Double2 rest = (e.tail - e.low) + (e.tail * e.r + e.series);
+  return {lead.high, (lead.low + lost) + (less * e.high + scale * rest)};
+}
+
+// e^x where a double may not hold it or holds it with fewer bits: |x| up to 760. Needs the x87
+// precision set to extended.
+long double expExtended(double x);
+
+// For single precision, in double: e^x to 0.11 ulp of single.
+inline Double2 expSingle(Double2 x) {
+  constexpr double kSteps = 0x1.71547652b82fep+0;  // 1 / ln 2
+  constexpr double kToSixtyFourth = 0x1.8p46;
+  // The quadratic (r + kQ1) * r + kQ0 is 2^r over its leading coefficient, which the table holds.
+  constexpr double kQ1 = 0x1.7154fb6849716p+1;
+  constexpr double kQ0 = 0x1.0a6a6c7c4ae3ap+2;
+  const Double2 t = x * kSteps;
+  const Double2 shifted = t + kToSixtyFourth;
+  const Double2 r = t - (shifted - kToSixtyFourth);
+  const Long2 n = bits(shifted);
+  const Long2 head = bits(lookUp(kExp2Single, n, 63));
+  return ((r + kQ1) * r + kQ0) * fromBits(head + (n << 46));
+}
+
+// e^x - 1 to 2^-32 of its value.
+inline Double2 expm1Single(Double2 x) {
+  constexpr double kStep = 1 / kExpSteps;
+  const Double2 t = x * kExpSteps;
+  const Double2 shifted = t + kToInteger;
+  const Double2 r = t - (shifted - kToInteger);
+  const Long2 n = bits(shifted);
+  const Double2 scale = fromBits(bits(lookUp(kExp2Rows, n, 255).second) + (n << 44));
+  const Double2 rest = r * (kStep + r * (kStep * kStep / 2 + r * (kStep * kStep * kStep / 6)));
+  return (scale - 1.0) + scale * rest;
+}
+
+}  // namespace rud

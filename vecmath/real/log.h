@@ -1,0 +1,113 @@
+// For vector mathematics: the natural logarithm as a formula over lanes.
+//
+// ln x = k ln 2 + ln c + ln(1 + r): x = 2^k m with 0.7 < m < 1.42, c a number near m from a table
+// of 256, r = (m - c)/c with -0.003 < r < 0.0025. Around 1 the table gives c = 1, so that small
+// results keep their relative accuracy.
+//
+// Double: 1/c has ten bits and c is its rounded reciprocal, which leaves r without an error. The
+// sum k ln 2 + ln c is exact too in its high part, so that all rounding before the last stands
+// below 2^-9 of the result.
+#pragma once
+
+#include <cstdint>
+
+#include "vecmath/real/bits.h"
+#include "vecmath/real/lanes.h"
+#include "vecmath/real/sums.h"
+
+namespace rud {
+
+// {1/c, high part of ln c} and {c, low part of ln c}; both parts less 6144 times that of ln 2,
+// since k comes with 6144 added. They stand in log.cpp.
+[[gnu::visibility("hidden")]] extern const double kLnRows[256][2];
+[[gnu::visibility("hidden")]] extern const double kLnRests[256][2];
+
+constexpr double kLn2High = 0x1.62e42fefa4p-1;  // a multiple of 2^-40
+constexpr double kLn2Low = -0x1.8432a1b0e2634p-43;
+
+// Added to the pattern of x: the exponent field then holds k and the eight bits below it the row.
+// 1 stands in the middle of row 150.
+constexpr std::int64_t kLnMove = (std::int64_t{301} << 43) - (std::int64_t{1023} << 52);
+
+// The row of a positive normal number, from its pattern's upper half.
+inline unsigned lnRow(std::uint32_t upper) {
+  return (upper + static_cast<std::uint32_t>(kLnMove >> 32)) >> 12 & 255;
+}
+struct LnRows {
+  unsigned first, second;
+};
+inline LnRows lnRows(Double2 x) {
+  const __m128i uppers = _mm_shuffle_epi32((__m128i)x, 0x0D);
+#ifdef __x86_64__
+  const auto both = static_cast<std::uint64_t>(_mm_cvtsi128_si64(uppers));
+  return {lnRow(static_cast<std::uint32_t>(both)), lnRow(static_cast<std::uint32_t>(both >> 32))};
+#else
+  return {lnRow(_mm_cvtsi128_si32(uppers)), lnRow(_mm_cvtsi128_si32(_mm_srli_epi64(uppers, 32)))};
+#endif
+}
+
+inline Pairs lookUp(const double (*table)[2], LnRows rows) {
+  const __m128d first = _mm_load_pd(table[rows.first]), second = _mm_load_pd(table[rows.second]);
+  return {_mm_unpacklo_pd(first, second), _mm_unpackhi_pd(first, second)};
+}
+
+// x = 2^k m, positive and normal.
+struct LnArgument {
+  Double2 k;  // plus 6144
+  Double2 m;
+  Double2 unit;  // 2^-k
+
+  explicit LnArgument(Double2 x) {
+    constexpr std::int64_t kExponent = std::int64_t{-1} << 52;
+    const Long2 exponent = (bits(x) + kLnMove) & kExponent;
+    k = fromBits((Long2)_mm_srli_epi64((__m128i)exponent, 12) ^
+                 static_cast<std::int64_t>(bits(6144.0)));
+    m = fromBits(bits(x) - exponent);
+    unit = fromBits(static_cast<std::int64_t>(bits(1.0)) - exponent);
+  }
+};
+
+// The sum of the three logarithms; the rest is small against r.
+inline Sum lnSum(Double2 k, Double2 lnHigh, Double2 lnLow, Double2 r, Double2 rest) {
+  // The term r^7/7 is spread over those in r^5 and r^3.
+  constexpr double kReach2 = 0.0029 * 0.0029;
+  constexpr double kC3 = 1.0 / 3 - 5.0 / 112 * kReach2 * kReach2;
+  constexpr double kC5 = 1.0 / 5 + 5.0 / 28 * kReach2;
+  const Double2 r2 = r * r;
+  const Double2 series = r2 * ((kC3 * r - 0.5) + r2 * ((kC5 * r - 0.25) - r2 * (1.0 / 6)));
+  const Sum lead = exactSum(k * kLn2High + lnHigh, r);
+  return {lead.high, lead.low + ((k * kLn2Low + lnLow) + (series + rest))};
+}
+
+// ln x for positive normal x.
+inline Sum lnSum(Double2 x, LnRows rows) {
+  const LnArgument argument(x);
+  const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
+  const auto [c, lnLow] = lookUp(kLnRests, rows);
+  return lnSum(argument.k, lnHigh, lnLow, (argument.m - c) * reciprocal, Double2{-0.0, -0.0});
+}
+inline Sum lnSum(Double2 x) { return lnSum(x, lnRows(x)); }
+
+// ln(x + rest) for normal x between 0 and 2^1000, the rest being below its last place.
+inline Sum lnSum(Double2 x, Double2 rest) {
+  const LnArgument argument(x);
+  const LnRows rows = lnRows(x);
+  const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
+  const auto [c, lnLow] = lookUp(kLnRests, rows);
+  const Sum r = exactSum((argument.m - c) * reciprocal, rest * argument.unit * reciprocal);
+  return lnSum(argument.k, lnHigh, lnLow, r.high, r.low);
+}
+
+// For single precision, in double: good to 2^-29 of the result.
+inline Double2 lnSingle(Double2 k, Double2 m, LnRows rows) {
+  constexpr double kReach2 = 0.0025 * 0.0025;  // the term r^4/4 counts as one in r^2
+  const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
+  const Double2 r = m * reciprocal - 1.0;
+  return (k * kLn2High + lnHigh) + (r + r * r * (r * (1.0 / 3) - (0.5 + kReach2 / 8)));
+}
+inline Double2 lnSingle(Double2 x) {
+  const LnArgument argument(x);
+  return lnSingle(argument.k, argument.m, lnRows(x));
+}
+
+}  // namespace rud

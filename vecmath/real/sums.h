@@ -1,0 +1,22 @@
+// For all vector mathematics: a number as the unevaluated sum of two doubles, for results that are
+// to be rounded only once.
+#pragma once
+
+#include "vecmath/real/lanes.h"
+
+namespace rud {
+
+// The low part is small against the high one.
+struct Sum {
+  Double2 high, low;
+};
+
+// a + b without an error, given |a| >= |b| or a = 0.
+inline Sum exactSum(Double2 a, Double2 b) {
+  const Double2 high = a + b;
+  return {high, (a - high) + b};
+}
+
+inline Double2 rounded(Sum x) { return x.high + x.low; }
+
+}  // namespace rud
