@@ -178,8 +178,10 @@ RUD_VEC_UNARY(Frac)       /* a - trunc(a) */
 
 /* Exponentials and logarithms */
 RUD_VEC_UNARY(Exp)   /* e^a */
+RUD_VEC_UNARY(Expm1) /* e^a - 1, exact to the last places also where a is small */
 RUD_VEC_UNARY(Ln)    /* natural logarithm */
 RUD_VEC_UNARY(Log10) /* decimal logarithm */
+RUD_VEC_UNARY(Log1p) /* ln(1 + a), exact to the last places also where a is small */
 
 /* Powers and roots */
 RUD_VEC_UNARY(Sqrt)    /* a^(1/2) */

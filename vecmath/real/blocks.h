@@ -7,13 +7,13 @@
 //
 //   unaryBlocks(n, a, r, "vdExp", expFast, expCareful);
 //
-//   int expFast(Double2 x, Double2& y);
+//   inline int expFast(Double2 x, Double2& y);       inline, or it may stay a call
 //   Outcome<double> expCareful(double x);
 //
-// A fast function that wants the arguments in general registers too takes their address instead:
-// loading them again costs less than moving them across.
+// A fast function that wants the arguments in general registers as well takes their address:
+// loading them twice costs less than moving them across.
 //
-//   int lnFast(const double* x, Double2& y);
+//   inline int lnFast(const double* x, Double2& y);
 #pragma once
 
 #include <cstddef>

@@ -12,12 +12,12 @@ namespace rud {
 
 #include "tables/exp.inc"
 
-RUD_LOOP long double expExtended(double x) {
+RUD_LOOP double expAtTheEnds(double x, double factor) {
   constexpr std::int64_t kAway = std::int64_t{64} << 52;
   const Exponential e = exponential(Double2{x, x});
   const long double scale = fromBits<double>(e.scale[0] + (x < 0 ? kAway : -kAway));
   const double rest = e.tail[0] + (e.r[0] + e.series[0]);
-  return (scale + scale * rest) * (x < 0 ? 0x1p-64L : 0x1p64L);
+  return static_cast<double>((scale + scale * rest) * (x < 0 ? 0x1p-64L : 0x1p64L) * factor);
 }
 
 namespace {
@@ -31,12 +31,10 @@ constexpr double kOverflow =
 constexpr double kUnderflow = -0x1.74910d52d3052p+9;  // the first below ln 2^-1075
 constexpr double kSubnormal = -0x1.6232bdd7abcd3p+9;  // the first below ln 2^-1022
 
-int expFast(Double2 x, Double2& y) {
+inline int expFast(Double2 x, Double2& y) {
   y = expDouble(x);
   return mask(magnitude(x) < kFastLimit) ^ 3;
 }
-
-RUD_LOOP double expAtTheEnds(double x) { return static_cast<double>(expExtended(x)); }
 
 Outcome<double> expCareful(double x) {
   if (isNan(x)) return {quieted(x)};
@@ -57,7 +55,7 @@ constexpr float kSingleFastLimit = 0x1.5d589ep+6f;  // 87.33654; beyond it resul
 constexpr float kSingleOverflow = 0x1.62e430p+6f;
 constexpr float kSingleUnderflow = -0x1.9fe368p+6f;  // below it results are 0
 
-int expFast(Float4 x, Float4& y) {
+inline int expFast(Float4 x, Float4& y) {
   y = inDoubles(x, expSingle);
   return mask(magnitude(x) >= kSingleFastLimit);  // NaN passes through the formula
 }

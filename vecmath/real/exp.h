@@ -56,7 +56,7 @@ inline Double2 expDouble(Double2 x) {
 }
 
 // e^x - 1 for x between -700 and 709.78.
-inline Sum expm1Sum(Double2 x) {
+inline Sum expm1Double(Double2 x) {
   const Exponential e = exponential(x);
   const Double2 scale = fromBits(e.scale);
   // scale - 1 without an error, whichever is larger.
@@ -69,9 +69,9 @@ inline Sum expm1Sum(Double2 x) {
   return {lead.high, (lead.low + lost) + (less * e.high + scale * rest)};
 }
 
-// e^x where a double may not hold it or holds it with fewer bits: |x| up to 760. Needs the x87
-// precision set to extended.
-long double expExtended(double x);
+// factor * e^x for |x| up to 760, rounded once: for results near the ends of the range. Needs the
+// x87 precision set to extended.
+double expAtTheEnds(double x, double factor = 1);
 
 // For single precision, in double: e^x to 0.11 ulp of single.
 inline Double2 expSingle(Double2 x) {

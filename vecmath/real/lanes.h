@@ -41,6 +41,13 @@ inline Double2 fromBits(Long2 x) { return (Double2)x; }
 inline Float4 magnitude(Float4 x) { return fromBits(bits(x) & 0x7FFFFFFF); }
 inline Double2 magnitude(Double2 x) { return fromBits(bits(x) & 0x7FFFFFFFFFFFFFFF); }
 
+inline Float4 copySign(Float4 size, Float4 sign) {
+  return fromBits((bits(size) & 0x7FFFFFFF) | (bits(sign) & INT32_MIN));
+}
+inline Double2 copySign(Double2 size, Double2 sign) {
+  return fromBits((bits(size) & INT64_MAX) | (bits(sign) & INT64_MIN));
+}
+
 // Lane i of a comparison's result as bit i.
 inline int mask(Int4 flags) { return _mm_movemask_ps((__m128)flags); }
 inline int mask(Long2 flags) { return _mm_movemask_pd((__m128d)flags); }

@@ -1,6 +1,6 @@
 // Natural and decimal logarithm: log.h has the formula.
 //
-// Worst error measured: double 0.5 ulp, single 0.5 ulp.
+// Worst error measured: double 0.58 ulp, single 0.55 ulp (both near 1, elsewhere 0.51).
 
 #include "vecmath/real/log.h"
 
@@ -41,20 +41,19 @@ struct Decimal {
 };
 
 template <class Base>
-int fast(const double* a, Double2& y) {
+inline int fast(const double* a, Double2& y) {
   const std::uint32_t first = upperBits(a[0]), second = upperBits(a[1]);
-  y = Base::fromLn(lnSum(load(a), {lnRow(first), lnRow(second)}));
+  y = Base::fromLn(lnDouble(load(a), lnRows(first, second)));
   return isSpecial(first) | isSpecial(second) << 1;
 }
 
 template <class Base>
-int fast(const float* a, Float4& y) {
-  constexpr std::int32_t kMove = (301 << 14) - (127 << 23);
+inline int fast(const float* a, Float4& y) {
   const Float4 x = load(a);
-  const Int4 moved = bits(x) + kMove;
+  const Int4 moved = bits(x) + kLnMoveSingle;
   const Int4 k = (moved >> 23) + 6144;
   const Float4 m = fromBits(bits(x) - (moved & -1 << 23));
-  const auto row = [a](int lane) { return (bits(a[lane]) + kMove) >> 15 & 255; };
+  const auto row = [a](int lane) { return (bits(a[lane]) + kLnMoveSingle) >> 15 & 255; };
   y = narrow(Base::fromLn(lnSingle(_mm_cvtepi32_pd((__m128i)k), lowerHalf(m), {row(0), row(1)})),
              Base::fromLn(lnSingle(_mm_cvtepi32_pd(_mm_shuffle_epi32((__m128i)k, 0xEE)),
                                    upperHalf(m), {row(2), row(3)})));

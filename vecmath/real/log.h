@@ -24,25 +24,28 @@ namespace rud {
 
 constexpr double kLn2High = 0x1.62e42fefa4p-1;  // a multiple of 2^-40
 constexpr double kLn2Low = -0x1.8432a1b0e2634p-43;
+constexpr double kLnReach = 0.0029;  // of r
 
-// Added to the pattern of x: the exponent field then holds k and the eight bits below it the row.
+// Added to the pattern of x: the exponent field then holds k, and the eight bits below it the row.
 // 1 stands in the middle of row 150.
 constexpr std::int64_t kLnMove = (std::int64_t{301} << 43) - (std::int64_t{1023} << 52);
+constexpr std::int32_t kLnMoveSingle = (301 << 14) - (127 << 23);
 
-// The row of a positive normal number, from its pattern's upper half.
-inline unsigned lnRow(std::uint32_t upper) {
-  return (upper + static_cast<std::uint32_t>(kLnMove >> 32)) >> 12 & 255;
-}
+// The rows of two positive normal numbers, also from the upper halves of their patterns.
 struct LnRows {
   unsigned first, second;
 };
+inline LnRows lnRows(std::uint32_t first, std::uint32_t second) {
+  constexpr auto kMove = static_cast<std::uint32_t>(kLnMove >> 32);
+  return {(first + kMove) >> 12 & 255, (second + kMove) >> 12 & 255};
+}
 inline LnRows lnRows(Double2 x) {
   const __m128i uppers = _mm_shuffle_epi32((__m128i)x, 0x0D);
 #ifdef __x86_64__
   const auto both = static_cast<std::uint64_t>(_mm_cvtsi128_si64(uppers));
-  return {lnRow(static_cast<std::uint32_t>(both)), lnRow(static_cast<std::uint32_t>(both >> 32))};
+  return lnRows(static_cast<std::uint32_t>(both), static_cast<std::uint32_t>(both >> 32));
 #else
-  return {lnRow(_mm_cvtsi128_si32(uppers)), lnRow(_mm_cvtsi128_si32(_mm_srli_epi64(uppers, 32)))};
+  return lnRows(_mm_cvtsi128_si32(uppers), _mm_cvtsi128_si32(_mm_srli_epi64(uppers, 32)));
 #endif
 }
 
@@ -58,8 +61,7 @@ struct LnArgument {
   Double2 unit;  // 2^-k
 
   explicit LnArgument(Double2 x) {
-    constexpr std::int64_t kExponent = std::int64_t{-1} << 52;
-    const Long2 exponent = (bits(x) + kLnMove) & kExponent;
+    const Long2 exponent = (bits(x) + kLnMove) & (std::int64_t{-1} << 52);
     k = fromBits((Long2)_mm_srli_epi64((__m128i)exponent, 12) ^
                  static_cast<std::int64_t>(bits(6144.0)));
     m = fromBits(bits(x) - exponent);
@@ -67,10 +69,12 @@ struct LnArgument {
   }
 };
 
-// The sum of the three logarithms; the rest is small against r.
-inline Sum lnSum(Double2 k, Double2 lnHigh, Double2 lnLow, Double2 r, Double2 rest) {
+// ---- Double: unevaluated sums, good to 0.58 ulp after rounded() ----
+
+// k ln 2 + ln c + ln(1 + r) + rest, the rest being below the last place of r.
+inline Sum lnOfParts(Double2 k, Double2 lnHigh, Double2 lnLow, Double2 r, Double2 rest) {
   // The term r^7/7 is spread over those in r^5 and r^3.
-  constexpr double kReach2 = 0.0029 * 0.0029;
+  constexpr double kReach2 = kLnReach * kLnReach;
   constexpr double kC3 = 1.0 / 3 - 5.0 / 112 * kReach2 * kReach2;
   constexpr double kC5 = 1.0 / 5 + 5.0 / 28 * kReach2;
   const Double2 r2 = r * r;
@@ -80,34 +84,52 @@ inline Sum lnSum(Double2 k, Double2 lnHigh, Double2 lnLow, Double2 r, Double2 re
 }
 
 // ln x for positive normal x.
-inline Sum lnSum(Double2 x, LnRows rows) {
+inline Sum lnDouble(Double2 x, LnRows rows) {
   const LnArgument argument(x);
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
   const auto [c, lnLow] = lookUp(kLnRests, rows);
-  return lnSum(argument.k, lnHigh, lnLow, (argument.m - c) * reciprocal, Double2{-0.0, -0.0});
+  return lnOfParts(argument.k, lnHigh, lnLow, (argument.m - c) * reciprocal, Double2{-0.0, -0.0});
 }
-inline Sum lnSum(Double2 x) { return lnSum(x, lnRows(x)); }
+inline Sum lnDouble(Double2 x) { return lnDouble(x, lnRows(x)); }
 
-// ln(x + rest) for normal x between 0 and 2^1000, the rest being below its last place.
-inline Sum lnSum(Double2 x, Double2 rest) {
-  const LnArgument argument(x);
-  const LnRows rows = lnRows(x);
+// ln(x.high + x.low) for normal numbers between 0 and 2^1000.
+inline Sum lnDouble(Sum x) {
+  const LnArgument argument(x.high);
+  const LnRows rows = lnRows(x.high);
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
   const auto [c, lnLow] = lookUp(kLnRests, rows);
-  const Sum r = exactSum((argument.m - c) * reciprocal, rest * argument.unit * reciprocal);
-  return lnSum(argument.k, lnHigh, lnLow, r.high, r.low);
+  const Sum r = exactSum((argument.m - c) * reciprocal, x.low * argument.unit * reciprocal);
+  return lnOfParts(argument.k, lnHigh, lnLow, r.high, r.low);
 }
 
-// For single precision, in double: good to 2^-29 of the result.
+// ln(1 + x) for x between -1 and 2^1000.
+inline Sum log1pDouble(Double2 x) {
+  const Double2 one = {1, 1};
+  return lnDouble(exactSum(_mm_max_pd(one, x), _mm_min_pd(one, x)));
+}
+
+// ---- Single: in double, good to 2^-28 of the result ----
+
+inline Double2 lnOfParts(Double2 k, Double2 lnHigh, Double2 r) {
+  constexpr double kC2 = 0.5 + kLnReach * kLnReach / 8;  // with the term r^4/4
+  return (k * kLn2High + lnHigh) + (r + r * r * (r * (1.0 / 3) - kC2));
+}
+
 inline Double2 lnSingle(Double2 k, Double2 m, LnRows rows) {
-  constexpr double kReach2 = 0.0025 * 0.0025;  // the term r^4/4 counts as one in r^2
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
-  const Double2 r = m * reciprocal - 1.0;
-  return (k * kLn2High + lnHigh) + (r + r * r * (r * (1.0 / 3) - (0.5 + kReach2 / 8)));
+  return lnOfParts(k, lnHigh, m * reciprocal - 1.0);
 }
 inline Double2 lnSingle(Double2 x) {
   const LnArgument argument(x);
   return lnSingle(argument.k, argument.m, lnRows(x));
+}
+
+inline Double2 log1pSingle(Double2 x) {
+  const Double2 sum = x + 1.0;
+  const LnArgument argument(sum);
+  const auto [reciprocal, lnHigh] = lookUp(kLnRows, lnRows(sum));
+  const Double2 scaled = reciprocal * argument.unit;
+  return lnOfParts(argument.k, lnHigh, x * scaled + (scaled - 1.0));
 }
 
 }  // namespace rud
