@@ -120,8 +120,7 @@ RUD_API int32_t __nepSaveStreamM(const StreamState* stream, uint8_t* buffer);
 RUD_API int32_t __nepLoadStreamM(StreamState** stream, const uint8_t* buffer);
 RUD_API int32_t __nepGetStreamSize(const StreamState* stream);
 
-/* ---- Streams over the caller's own numbers ----------------------------------------------------
- */
+/* ---- Streams over the caller's own numbers --------------------------------------------------- */
 
 /* Refills the ring buffer of length slots: up to maxCount values from slot firstIndex on, going on
  * at slot 0 after the last. The stream still wants minCount. Returns how many values it wrote, at
@@ -137,8 +136,7 @@ RUD_API int32_t __nepdNewAbstractStream(StreamState** stream, int32_t n, double*
 RUD_API int32_t __nepsNewAbstractStream(StreamState** stream, int32_t n, float* buffer, float a,
                                         float b, RngAbstractCallback callback);
 
-/* ---- Generators -------------------------------------------------------------------------------
- */
+/* ---- Generators ------------------------------------------------------------------------------ */
 
 /* What the first argument of an initialisation function asks for. */
 enum {
@@ -223,8 +221,7 @@ enum {
   RngQrngComponentSelect = 0x7FFFFFFF
 };
 
-/* ---- Data attached to streams -----------------------------------------------------------------
- */
+/* ---- Data attached to streams ---------------------------------------------------------------- */
 
 /* A block of data that a routine keeps with a stream. It travels with copies and images. */
 typedef struct ChunkNode {
@@ -275,8 +272,117 @@ RUD_API void __nepRegisterGlobRODataReference(ChunkNode* node, const uint8_t* id
 RUD_API void __nepUnregisterGlobRODataReference(const uint8_t* id);
 RUD_API int32_t __nepGenerateNewGlobalRODataTableEntryId(uint8_t* id, int32_t value);
 
-/* ---- Variates ---------------------------------------------------------------------------------
- */
+/* ---- Variates -------------------------------------------------------------------------------- */
+
+/* n numbers into r, drawn from the stream's generator. Each takes the method first: 0 where none is
+ * named. Any split of a request into calls gives the same numbers. */
+
+/* On [a, b). Rounding may give b itself, above all for float; with RngClampToRange no result lies
+ * outside [a, b]. */
+enum { RngClampToRange = 0x40000000 };
+RUD_API int32_t _nepdRngUniform(int32_t method, StreamState* stream, int32_t n, double* r, double a,
+                                double b);
+RUD_API int32_t _nepsRngUniform(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                                float b);
+RUD_API int32_t _nepiRngUniform(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                int32_t a, int32_t b);
+/* Raw outputs of the generator, and uniform words of 32 and 64 bits. */
+RUD_API int32_t _nepiRngUniformBits(int32_t method, StreamState* stream, int32_t n, uint32_t* r);
+RUD_API int32_t _nepiRngUniformBits32(int32_t method, StreamState* stream, int32_t n, uint32_t* r);
+RUD_API int32_t _nepiRngUniformBits64(int32_t method, StreamState* stream, int32_t n, uint64_t* r);
+
+enum {
+  RngGaussianBoxMullerSine = 0, /* one normal number from two uniform ones */
+  RngGaussianBoxMullerBoth = 1, /* two from two; the second one waits in the stream */
+  RngGaussianErfInv = 2,        /* one from one */
+
+  RngLognormalBoxMullerBoth = 0,
+  RngLognormalErfInv = 1,
+
+  RngPoissonRejection = 0,        /* exact */
+  RngPoissonGaussianTransform = 1 /* a fast approximation */
+};
+/* Mean a, standard deviation sigma. */
+RUD_API int32_t _nepdRngGaussian(int32_t method, StreamState* stream, int32_t n, double* r,
+                                 double a, double sigma);
+RUD_API int32_t _nepsRngGaussian(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                                 float sigma);
+/* beta * e^z + b, z normal with mean a and deviation sigma. */
+RUD_API int32_t _nepdRngLognormal(int32_t method, StreamState* stream, int32_t n, double* r,
+                                  double a, double sigma, double b, double beta);
+RUD_API int32_t _nepsRngLognormal(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                                  float sigma, float b, float beta);
+enum {
+  RngMatrixStorageFull = 0,    /* row by row; what stands above the diagonal is not read */
+  RngMatrixStoragePacked = 1,  /* the lower triangle column by column */
+  RngMatrixStorageDiagonal = 2 /* the diagonal alone */
+};
+/* n vectors of dimen normal numbers: mean a, covariance t * t^T with t lower triangular. */
+RUD_API int32_t _nepdRngGaussianMV(int32_t method, StreamState* stream, int32_t n, double* r,
+                                   int32_t dimen, int32_t storage, const double* a,
+                                   const double* t);
+RUD_API int32_t _nepsRngGaussianMV(int32_t method, StreamState* stream, int32_t n, float* r,
+                                   int32_t dimen, int32_t storage, const float* a, const float* t);
+/* In the laws that follow a is the displacement and beta the scale. */
+RUD_API int32_t _nepdRngExponential(int32_t method, StreamState* stream, int32_t n, double* r,
+                                    double a, double beta);
+RUD_API int32_t _nepsRngExponential(int32_t method, StreamState* stream, int32_t n, float* r,
+                                    float a, float beta);
+RUD_API int32_t _nepdRngLaplace(int32_t method, StreamState* stream, int32_t n, double* r, double a,
+                                double beta);
+RUD_API int32_t _nepsRngLaplace(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                                float beta);
+RUD_API int32_t _nepdRngWeibull(int32_t method, StreamState* stream, int32_t n, double* r,
+                                double alpha, double a, double beta);
+RUD_API int32_t _nepsRngWeibull(int32_t method, StreamState* stream, int32_t n, float* r,
+                                float alpha, float a, float beta);
+RUD_API int32_t _nepdRngCauchy(int32_t method, StreamState* stream, int32_t n, double* r, double a,
+                               double beta);
+RUD_API int32_t _nepsRngCauchy(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                               float beta);
+RUD_API int32_t _nepdRngRayleigh(int32_t method, StreamState* stream, int32_t n, double* r,
+                                 double a, double beta);
+RUD_API int32_t _nepsRngRayleigh(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                                 float beta);
+RUD_API int32_t _nepdRngGumbel(int32_t method, StreamState* stream, int32_t n, double* r, double a,
+                               double beta);
+RUD_API int32_t _nepsRngGumbel(int32_t method, StreamState* stream, int32_t n, float* r, float a,
+                               float beta);
+RUD_API int32_t _nepdRngGamma(int32_t method, StreamState* stream, int32_t n, double* r,
+                              double alpha, double a, double beta);
+RUD_API int32_t _nepsRngGamma(int32_t method, StreamState* stream, int32_t n, float* r, float alpha,
+                              float a, float beta);
+RUD_API int32_t _nepdRngBeta(int32_t method, StreamState* stream, int32_t n, double* r, double p,
+                             double q, double a, double beta);
+RUD_API int32_t _nepsRngBeta(int32_t method, StreamState* stream, int32_t n, float* r, float p,
+                             float q, float a, float beta);
+
+/* 1 with probability p, else 0. */
+RUD_API int32_t _nepiRngBernoulli(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                  double p);
+/* Failures before the first success. */
+RUD_API int32_t _nepiRngGeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                  double p);
+RUD_API int32_t _nepiRngBinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                 int32_t ntrial, double p);
+/* Marked elements in a sample of s out of l elements of which m are marked. */
+RUD_API int32_t _nepiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                       int32_t l, int32_t s, int32_t m);
+/* Failures before success number a, which need not be whole. */
+RUD_API int32_t _nepiRngNegbinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                    double a, double p);
+RUD_API int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                double lambda);
+/* Each number with a mean of its own. */
+RUD_API int32_t _nepiRngPoissonV(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                                 const double* lambda);
+
+/* What the laws use for single numbers. No status and no report: the logarithm of what has none is
+ * that of the smallest positive number. */
+RUD_API double __nepdLn(double x);
+RUD_API float __nepsLn(float x);
+RUD_API double __nepdSqrt(double x);
+RUD_API double __nepdFloor(double x);
 
 #ifdef __cplusplus
 }
