@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "tests/support/anywhere.h"
+#include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
@@ -18,7 +18,7 @@ TEST(Expm1, StaysWithinItsErrorBounds) {
   } ranges[] = {{-5e-324, -0x1p-10}, {-0x1p-10, -0x1p-5}, {-0x1p-5, -1000}, {5e-324, 0x1p-10},
                 {0x1p-10, 0x1p-5},   {0x1p-5, 34},        {34, 45},         {45, 709.7}};
   for (const auto& [first, last] : ranges) {
-    EXPECT_WITHIN(0.55, worstError<double>(_qordExpm1, expm1q, spread(first, last, 50000)));
+    EXPECT_WITHIN(0.52, worstError<double>(_qordExpm1, expm1q, spread(first, last, 50000)));
   }
   EXPECT_WITHIN(0.51,
                 worstError<double>(_qordExpm1, expm1q, spread(709.7, 709.782712893384, 5000)));
@@ -63,13 +63,13 @@ TEST(Expm1, ReportsOverflowOnly) {
 }
 
 TEST(Expm1, EveryLengthAndPlaceGivesTheSameValues) {
-  expectSameAtEveryLength<double>(_qordExpm1, {1, 710, -2, 1e-310, 709.78, NAN, -kInf, 4, 1e3});
-  expectSameAtEveryLength<float>(_qorsExpm1, {1, 89, -2, 1e-40f, 88, NAN, -kInfS, 4, 100});
+  expectSameAtEveryLength(_qordExpm1, {1, 710, -2, 1e-310, 709.78, NAN, -kInf, 4, 1e3});
+  expectSameAtEveryLength(_qorsExpm1, {1, 89, -2, 1e-40f, 88, NAN, -kInfS, 4, 100});
 }
 
 TEST(Expm1, CallersControlNeitherCountsNorChanges) {
-  expectSameUnderAnyControl<double>(_qordExpm1, {1.5, 0, -1e-300, 1e-310, 709.782, 710});
-  expectSameUnderAnyControl<float>(_qorsExpm1, {1.5, 0, -1e-30f, 1e-40f, 88, 100});
+  expectControlWithoutEffect(_qordExpm1, {1.5, 0, -1e-300, 1e-310, 709.782, 710});
+  expectControlWithoutEffect(_qorsExpm1, {1.5, 0, -1e-30f, 1e-40f, 88, 100});
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "tests/support/anywhere.h"
+#include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
@@ -67,12 +67,12 @@ TEST(Log, ReportsWhatHasNoLogarithm) {
 }
 
 TEST(Log, EveryLengthAndPlaceGivesTheSameValues) {
-  const std::vector<double> x = {4, -1, 0, 0.999, 1e-310, kInf, 1, NAN, 1e300};
-  const std::vector<float> xs = {4, -1, 0, 0.999f, 1e-40f, kInfS, 1, NAN, 1e30f};
-  expectSameAtEveryLength(_qordLn, x);
-  expectSameAtEveryLength(_qorsLn, xs);
-  expectSameAtEveryLength(_qordLog10, x);
-  expectSameAtEveryLength(_qorsLog10, xs);
+  for (const auto entry : {_qordLn, _qordLog10}) {
+    expectSameAtEveryLength(entry, {4, -1, 0, 0.999, 1e-310, kInf, 1, NAN, 1e300});
+  }
+  for (const auto entry : {_qorsLn, _qorsLog10}) {
+    expectSameAtEveryLength(entry, {4, -1, 0, 0.999f, 1e-40f, kInfS, 1, NAN, 1e30f});
+  }
 }
 
 TEST(Log, ACallbacksValueReplacesTheResult) {
@@ -90,12 +90,12 @@ TEST(Log, ACallbacksValueReplacesTheResult) {
 }
 
 TEST(Log, CallersControlNeitherCountsNorChanges) {
-  const std::vector<double> x = {3, 1, 1e-310, 0, -1};
-  const std::vector<float> xs = {3, 1, 1e-40f, 0, -1};
-  expectSameUnderAnyControl(_qordLn, x);
-  expectSameUnderAnyControl(_qorsLn, xs);
-  expectSameUnderAnyControl(_qordLog10, x);
-  expectSameUnderAnyControl(_qorsLog10, xs);
+  for (const auto entry : {_qordLn, _qordLog10}) {
+    expectControlWithoutEffect(entry, {3, 1, 1e-310, 0, -1});
+  }
+  for (const auto entry : {_qorsLn, _qorsLog10}) {
+    expectControlWithoutEffect(entry, {3, 1, 1e-40f, 0, -1});
+  }
 }
 
 TEST(Log1p, StaysWithinItsErrorBounds) {
@@ -132,13 +132,13 @@ TEST(Log1p, ReportsWhatHasNoLogarithm) {
 }
 
 TEST(Log1p, EveryLengthAndPlaceGivesTheSameValues) {
-  expectSameAtEveryLength<double>(_qordLog1p, {3, 1e-300, -1, 1e305, -2, 0.01, kInf, NAN, -0.5});
-  expectSameAtEveryLength<float>(_qorsLog1p, {3, 1e-30f, -1, 1e35f, -2, 0.01f, kInfS, NAN, -0.5f});
+  expectSameAtEveryLength(_qordLog1p, {3, 1e-300, -1, 1e305, -2, 0.01, kInf, NAN, -0.5});
+  expectSameAtEveryLength(_qorsLog1p, {3, 1e-30f, -1, 1e35f, -2, 0.01f, kInfS, NAN, -0.5f});
 }
 
 TEST(Log1p, CallersControlNeitherCountsNorChanges) {
-  expectSameUnderAnyControl<double>(_qordLog1p, {3, 0, -1e-300, 1e-310, 1e305, -1});
-  expectSameUnderAnyControl<float>(_qorsLog1p, {3, 0, -1e-30f, 1e-40f, 1e35f, -1});
+  expectControlWithoutEffect(_qordLog1p, {3, 0, -1e-300, 1e-310, 1e305, -1});
+  expectControlWithoutEffect(_qorsLog1p, {3, 0, -1e-30f, 1e-40f, 1e35f, -1});
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ namespace rud {
 #include "tables/exp.inc"
 
 RUD_LOOP double expAtTheEnds(double x, double factor) {
-  constexpr std::int64_t kAway = std::int64_t{64} << 52;
+  constexpr std::uint64_t kAway = std::uint64_t{64} << 52;
   const Exponential e = exponential(Double2{x, x});
   const long double scale = fromBits<double>(e.scale[0] + (x < 0 ? kAway : -kAway));
   const double rest = e.tail[0] + (e.r[0] + e.series[0]);

@@ -20,45 +20,47 @@ namespace rud {
 [[gnu::visibility("hidden")]] extern const double kExp2Single[64];
 
 constexpr double kExpSteps = 0x1.71547652b82fep+8;  // 256 / ln 2
-constexpr double kToInteger = 0x1.8p52;
+constexpr double kExpToInteger = 0x1.8p52;
 
 // e^x = scale * (1 + tail) * (1 + r + series), and r = high - low without an error. The scale comes
 // as a pattern, whose exponent field may be out of range.
 struct Exponential {
-  Long2 scale;
+  Pattern2 scale;
   Double2 tail, r, high, low, series;
 };
 
 inline Exponential exponential(Double2 x) {
   // ln 2 / 256; the high part times a step count is exact.
   constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
-  const Double2 shifted = x * kExpSteps + kToInteger;
-  const Double2 steps = shifted - kToInteger;
+  // The term r^6/720 is spread over those in r^4 and r^2.
+  constexpr double kReach2 = 0.25 / (kExpSteps * kExpSteps);
+  constexpr double kC2 = 0.5 - kReach2 * kReach2 / 5760, kC4 = 1.0 / 24 + kReach2 / 720;
+  const Double2 shifted = x * kExpSteps + kExpToInteger;
+  const Double2 steps = shifted - kExpToInteger;
   const Double2 high = x - steps * kStepHigh;
   const Double2 low = steps * kStepLow;
   const Double2 r = high - low;
   const Double2 r2 = r * r;
-  const Long2 n = bits(shifted);
-  const auto [tail, head] = lookUp(kExp2Rows, n, 255);
-  return {bits(head) + (n << 44),
+  const auto [tail, head] = lookUp(kExp2Rows, bits(shifted), 255);
+  return {(Pattern2)head + ((Pattern2)shifted << 44),
           tail,
           r,
           high,
           low,
-          r2 * ((0.5 + r * (1.0 / 6)) + r2 * (1.0 / 24 + r * (1.0 / 120)))};
+          r2 * ((kC2 + r * (1.0 / 6)) + r2 * (kC4 + r * (1.0 / 120)))};
 }
 
 // e^x for |x| up to 700: 0.503 ulp.
 inline Double2 expDouble(Double2 x) {
   const Exponential e = exponential(x);
-  const Double2 scale = fromBits(e.scale);
+  const Double2 scale = (Double2)e.scale;
   return scale + scale * (e.tail + (e.r + e.series));
 }
 
-// e^x - 1 for x between -700 and 709.78.
+// e^x - 1 for x between -700 and 709.78: 0.51 ulp after rounded().
 inline Sum expm1Double(Double2 x) {
   const Exponential e = exponential(x);
-  const Double2 scale = fromBits(e.scale);
+  const Double2 scale = (Double2)e.scale;
   // scale - 1 without an error, whichever is larger.
   const Double2 less = scale - 1.0;
   const Double2 taken = less - scale;
@@ -83,19 +85,18 @@ inline Double2 expSingle(Double2 x) {
   const Double2 t = x * kSteps;
   const Double2 shifted = t + kToSixtyFourth;
   const Double2 r = t - (shifted - kToSixtyFourth);
-  const Long2 n = bits(shifted);
-  const Long2 head = bits(lookUp(kExp2Single, n, 63));
-  return ((r + kQ1) * r + kQ0) * fromBits(head + (n << 46));
+  const auto head = (Pattern2)lookUp(kExp2Single, bits(shifted), 63);
+  return ((r + kQ1) * r + kQ0) * (Double2)(head + ((Pattern2)shifted << 46));
 }
 
 // e^x - 1 to 2^-32 of its value.
 inline Double2 expm1Single(Double2 x) {
   constexpr double kStep = 1 / kExpSteps;
   const Double2 t = x * kExpSteps;
-  const Double2 shifted = t + kToInteger;
-  const Double2 r = t - (shifted - kToInteger);
-  const Long2 n = bits(shifted);
-  const Double2 scale = fromBits(bits(lookUp(kExp2Rows, n, 255).second) + (n << 44));
+  const Double2 shifted = t + kExpToInteger;
+  const Double2 r = t - (shifted - kExpToInteger);
+  const auto head = (Pattern2)lookUp(kExp2Rows, bits(shifted), 255).second;
+  const auto scale = (Double2)(head + ((Pattern2)shifted << 44));
   const Double2 rest = r * (kStep + r * (kStep * kStep / 2 + r * (kStep * kStep * kStep / 6)));
   return (scale - 1.0) + scale * rest;
 }

@@ -1,6 +1,6 @@
 // e^x - 1: exp.h has the formulas.
 //
-// Worst error measured: double 0.54 ulp, single 0.501 ulp.
+// Worst error measured: double 0.51 ulp, single 0.501 ulp.
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"

@@ -33,7 +33,7 @@ struct Decimal {
   static constexpr double kHigh = 0x1.bcb7b18p-2, kLow = -0x1.6c8d78e6acaa4p-29;
   static Double2 fromLn(Sum ln) {
     // The product of the high parts is exact: 26 bits each.
-    const Double2 high = fromBits(bits(ln.high) & (std::int64_t{-1} << 27));
+    const Double2 high = upperPart(ln.high);
     return high * kHigh + (high * kLow + ((ln.high - high) + ln.low) * kLog10e);
   }
   static Double2 fromLn(Double2 ln) { return ln * kLog10e; }
@@ -50,14 +50,14 @@ inline int fast(const double* a, Double2& y) {
 template <class Base>
 inline int fast(const float* a, Float4& y) {
   const Float4 x = load(a);
-  const Int4 moved = bits(x) + kLnMoveSingle;
-  const Int4 k = (moved >> 23) + 6144;
-  const Float4 m = fromBits(bits(x) - (moved & -1 << 23));
+  const Pattern4 moved = (Pattern4)x + kLnMoveSingle;
+  const Int4 k = ((Int4)moved >> 23) + 6144;
+  const auto m = (Float4)((Pattern4)x - (moved & -1u << 23));
   const auto row = [a](int lane) { return (bits(a[lane]) + kLnMoveSingle) >> 15 & 255; };
   y = narrow(Base::fromLn(lnSingle(_mm_cvtepi32_pd((__m128i)k), lowerHalf(m), {row(0), row(1)})),
              Base::fromLn(lnSingle(_mm_cvtepi32_pd(_mm_shuffle_epi32((__m128i)k, 0xEE)),
                                    upperHalf(m), {row(2), row(3)})));
-  return mask((x >= 0x1p-126f) & (x < kInfinity<float>)) ^ 15;
+  return outside(x, 0x1p-126f, kInfinity<float>);
 }
 
 template <class Base, class T>

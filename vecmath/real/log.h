@@ -28,8 +28,8 @@ constexpr double kLnReach = 0.0029;  // of r
 
 // Added to the pattern of x: the exponent field then holds k, and the eight bits below it the row.
 // 1 stands in the middle of row 150.
-constexpr std::int64_t kLnMove = (std::int64_t{301} << 43) - (std::int64_t{1023} << 52);
-constexpr std::int32_t kLnMoveSingle = (301 << 14) - (127 << 23);
+constexpr std::uint64_t kLnMove = (std::uint64_t{301} << 43) - bits(1.0);
+constexpr std::uint32_t kLnMoveSingle = (301u << 14) - bits(1.0f);
 
 // The rows of two positive normal numbers, also from the upper halves of their patterns.
 struct LnRows {
@@ -61,11 +61,10 @@ struct LnArgument {
   Double2 unit;  // 2^-k
 
   explicit LnArgument(Double2 x) {
-    const Long2 exponent = (bits(x) + kLnMove) & (std::int64_t{-1} << 52);
-    k = fromBits((Long2)_mm_srli_epi64((__m128i)exponent, 12) ^
-                 static_cast<std::int64_t>(bits(6144.0)));
-    m = fromBits(bits(x) - exponent);
-    unit = fromBits(static_cast<std::int64_t>(bits(1.0)) - exponent);
+    const Pattern2 exponent = ((Pattern2)x + kLnMove) & -1ull << 52;
+    k = (Double2)(exponent >> 12 ^ bits(6144.0));
+    m = (Double2)((Pattern2)x - exponent);
+    unit = (Double2)(bits(1.0) - exponent);
   }
 };
 
@@ -92,7 +91,8 @@ inline Sum lnDouble(Double2 x, LnRows rows) {
 }
 inline Sum lnDouble(Double2 x) { return lnDouble(x, lnRows(x)); }
 
-// ln(x.high + x.low) for normal numbers between 0 and 2^1000.
+// ln(x.high + x.low) for normal numbers between 0 and 2^1000, exact to the last places also where
+// the sum is almost 1.
 inline Sum lnDouble(Sum x) {
   const LnArgument argument(x.high);
   const LnRows rows = lnRows(x.high);

@@ -12,11 +12,11 @@ namespace {
 
 inline int log1pFast(Double2 x, Double2& y) {
   y = copySign(rounded(log1pDouble(x)), x);
-  return mask((x > -1.0) & (x < 0x1p1000)) ^ 3;
+  return outside(x, -1 + 0x1p-53, 0x1p1000);
 }
 inline int log1pFast(Float4 x, Float4& y) {
   y = copySign(inDoubles(x, log1pSingle), x);
-  return mask((x > -1.0f) & (x < kInfinity<float>)) ^ 15;
+  return outside(x, -1 + 0x1p-24f, kInfinity<float>);
 }
 
 template <class T>

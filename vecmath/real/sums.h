@@ -19,4 +19,7 @@ inline Sum exactSum(Double2 a, Double2 b) {
 
 inline Double2 rounded(Sum x) { return x.high + x.low; }
 
+// The upper 26 bits of x: products of two such numbers are exact.
+inline Double2 upperPart(Double2 x) { return fromBits(bits(x) & ~0x7FFFFFF); }
+
 }  // namespace rud
