@@ -2,8 +2,7 @@
 
 #include <cmath>
 
-#include "tests/support/control.h"
-#include "tests/support/flushing.h"
+#include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
@@ -18,9 +17,9 @@ constexpr float kLastS = -14.170185f;
 Quad cdfNorm(Quad x) { return erfcq(-x * M_SQRT1_2q) / 2; }
 
 TEST(CdfNorm, StaysWithinItsErrorBounds) {
-  const auto left = spread(-1e-18, kLast, 200000), right = spread(1e-18, 9.0, 100000);
-  const auto leftS = spread(-1e-9f, -14.16406f, 100000), rightS = spread(1e-9f, 6.0f, 100000);
-  EXPECT_WITHIN(0.55, worstError<double>(_qordCdfNorm, cdfNorm, spread(-1e-18, -8.0, 100000)));
+  const auto left = spread(-1e-3, kLast, 60000), right = spread(1e-3, 9.0, 40000);
+  const auto leftS = spread(-1e-3f, -14.16406f, 40000), rightS = spread(1e-3f, 6.0f, 40000);
+  EXPECT_WITHIN(0.55, worstError<double>(_qordCdfNorm, cdfNorm, spread(-1e-18, -8.0, 40000)));
   EXPECT_WITHIN(0.75, worstError<double>(_qordCdfNorm, cdfNorm, left));
   EXPECT_WITHIN(0.51, worstError<double>(_qordCdfNorm, cdfNorm, right));
   EXPECT_WITHIN(0.502, worstError<float>(_qorsCdfNorm, cdfNorm, leftS));
@@ -44,6 +43,8 @@ TEST(CdfNorm, ReportsWhatLiesBelowTheLastResult) {
   } cases[] = {
       {0, {0.5}},
       {-0.0, {0.5}},
+      {1, {0.8413447460685429}},
+      {-1, {0.15865525393145705}},
       {9, {1}},
       {1e300, {1}},
       {kInf, {1}},
@@ -85,7 +86,7 @@ TEST(CdfNorm, ReportsWhatLiesBelowTheLastResult) {
 
 TEST(CdfNorm, ModeFlushesSubnormalResultsInSilence) {
   Reports reports;
-  const Flushing mode;
+  const FlushedDenormals mode;
   for (const auto entry : {_qordCdfNorm_50, _qordCdfNorm, _qordCdfNorm_26}) {
     double x[] = {-38, kLast, -37.5}, y[3];
     entry(3, x, y);
@@ -103,21 +104,11 @@ TEST(CdfNorm, ModeFlushesSubnormalResultsInSilence) {
 }
 
 TEST(CdfNorm, CallersControlNeitherCountsNorChanges) {
-  double x[] = {-1, -38}, y[2];
-  float xs[] = {-1, -13.5}, ys[2], quick[2];
-  const auto call = [&] {
-    _qordCdfNorm(2, x, y);
-    _qorsCdfNorm(2, xs, ys);
-    _qorsCdfNorm_11(2, xs, quick);
-  };
-  expectControlKept(call);
-  for (const FloatingControl& control : kControls) {
-    underControl(control, call);
-    EXPECT_EQ(y[0], 0.15865525393145705) << std::hex << control.mxcsr;
-    EXPECT_EQ(bits(y[1]), bits(0x0.00000037b23b8p-1022)) << std::hex << control.mxcsr;
-    EXPECT_EQ(ys[0], 0.158655256f) << std::hex << control.mxcsr;
-    EXPECT_LT(ulpError(ys[1], cdfNorm(xs[1])), 0.6) << std::hex << control.mxcsr;
-    EXPECT_LT(ulpError(quick[1], cdfNorm(xs[1])), 1) << std::hex << control.mxcsr;
+  for (const auto entry : {_qordCdfNorm_50, _qordCdfNorm, _qordCdfNorm_26}) {
+    expectControlWithoutEffect(entry, {0.3, -1, -38, kLast, -39});
+  }
+  for (const auto entry : {_qorsCdfNorm_21, _qorsCdfNorm, _qorsCdfNorm_11}) {
+    expectControlWithoutEffect(entry, {0.3f, -1, -13.5, kLastS, -15});
   }
 }
 

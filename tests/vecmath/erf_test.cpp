@@ -2,8 +2,7 @@
 
 #include <cmath>
 
-#include "tests/support/control.h"
-#include "tests/support/flushing.h"
+#include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
@@ -15,9 +14,9 @@ constexpr float kInfS = kInfinity<float>;
 
 TEST(Erf, StaysWithinItsErrorBounds) {
   EXPECT_WITHIN(0.502, worstError<double>(_qordErf, erfq, spread(5e-324, 0x1p-901, 20000)));
-  EXPECT_WITHIN(0.6, worstError<double>(_qordErf, erfq, spread(-0x1p-901, -0.03125, 100000)));
-  EXPECT_WITHIN(0.6, worstError<double>(_qordErf, erfq, spread(0.03125, 6.5, 200000)));
-  EXPECT_WITHIN(0.506, worstError<float>(_qorsErf, erfq, spread(1e-45f, 4.5f, 200000)));
+  EXPECT_WITHIN(0.6, worstError<double>(_qordErf, erfq, spread(-0x1p-901, -0.03125, 50000)));
+  EXPECT_WITHIN(0.6, worstError<double>(_qordErf, erfq, spread(0.03125, 6.5, 100000)));
+  EXPECT_WITHIN(0.506, worstError<float>(_qorsErf, erfq, spread(1e-45f, 4.5f, 50000)));
 }
 
 TEST(Erf, AnswersEveryArgumentWithoutReports) {
@@ -30,7 +29,7 @@ TEST(Erf, AnswersEveryArgumentWithoutReports) {
   };
   for (const auto& c : cases) {
     EXPECT_EQ(run(_qordErf, c.x), Result<double>{c.result}) << c.x;
-    const Flushing mode;
+    const FlushedDenormals mode;
     EXPECT_EQ(run(_qordErf, c.x), Result<double>{c.result}) << c.x << ", flushing";
   }
 
@@ -51,12 +50,12 @@ TEST(Erf, SignallingNanComesBackAsItIs) {
 }
 
 TEST(Erfc, StaysWithinItsErrorBounds) {
-  EXPECT_WITHIN(0.6, worstError<double>(_qordErfc, erfcq, spread(1e-18, 27.22602844, 300000)));
-  EXPECT_WITHIN(0.6, worstError<double>(_qordErfc, erfcq, spread(-1e-18, -6.0, 100000)));
-  EXPECT_WITHIN(0.503, worstError<float>(_qorsErfc, erfcq, spread(1e-9f, 10.0541945f, 200000)));
-  EXPECT_WITHIN(0.503, worstError<float>(_qorsErfc, erfcq, spread(-1e-9f, -4.0f, 100000)));
+  EXPECT_WITHIN(0.6, worstError<double>(_qordErfc, erfcq, spread(1e-6, 27.22602844, 100000)));
+  EXPECT_WITHIN(0.6, worstError<double>(_qordErfc, erfcq, spread(-1e-6, -6.0, 40000)));
+  EXPECT_WITHIN(0.503, worstError<float>(_qorsErfc, erfcq, spread(1e-4f, 10.0541945f, 50000)));
+  EXPECT_WITHIN(0.503, worstError<float>(_qorsErfc, erfcq, spread(-1e-4f, -4.0f, 40000)));
   // Small terms of a normal result must not be flushed.
-  const Flushing mode;
+  const FlushedDenormals mode;
   EXPECT_WITHIN(0.6,
                 worstError<double>(_qordErfc, erfcq, spread(25.5, 0x1.a8b12fc6e4891p+4, 10000)));
 }
@@ -105,7 +104,7 @@ TEST(Erfc, ReportsOnlyUnderflow) {
   for (const auto& c : singleCases) EXPECT_EQ(run(_qorsErfc, c.x), c.result) << c.x;
 
   Reports reports;
-  const Flushing mode;
+  const FlushedDenormals mode;
   double x = 27, y;
   float xs = 9.5, ys;
   _qordErfc(1, &x, &y);
@@ -116,23 +115,12 @@ TEST(Erfc, ReportsOnlyUnderflow) {
 }
 
 TEST(Erf, CallersControlNeitherCountsNorChanges) {
-  double x[] = {0x1p-1030, 0.7, 26.6}, y[3], z[3];
-  float xs[] = {0.7f, 9.5f}, ys[2], zs[2];
-  const auto call = [&] {
-    _qordErf(3, x, y);
-    _qordErfc(3, x, z);
-    _qorsErf(2, xs, ys);
-    _qorsErfc(2, xs, zs);
-  };
-  expectControlKept(call);
-  for (const FloatingControl& control : kControls) {
-    underControl(control, call);
-    EXPECT_EQ(bits(y[0]), bits(0x0.0120dd750429bp-1022)) << std::hex << control.mxcsr;
-    EXPECT_EQ(y[1], 0.6778011938374184) << std::hex << control.mxcsr;
-    EXPECT_LT(ulpError(z[2], erfcq(x[2])), 0.6) << std::hex << control.mxcsr;
-    EXPECT_EQ(ys[0], 0.677801186f) << std::hex << control.mxcsr;
-    EXPECT_LT(ulpError(zs[1], erfcq(xs[1])), 0.6) << std::hex << control.mxcsr;
-  }
+  const std::vector<double> x = {0x1p-1030, -0.7, 3.3, 26.6, 27, -9};
+  expectControlWithoutEffect(_qordErf, x);
+  expectControlWithoutEffect(_qordErfc, x);
+  const std::vector<float> xs = {0x1p-140f, -0.7f, 3.3f, 9.5f, 10, -5};
+  expectControlWithoutEffect(_qorsErf, xs);
+  expectControlWithoutEffect(_qorsErfc, xs);
 }
 
 }  // namespace

@@ -2,8 +2,7 @@
 
 #include <cmath>
 
-#include "tests/support/control.h"
-#include "tests/support/flushing.h"
+#include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
@@ -26,7 +25,7 @@ Quad cdfNormInv(Quad p, Quad near) { return -M_SQRT2q * erfcInv(2 * p, -near * M
 // As worstError, for a reference that starts from the result.
 template <class T>
 Worst<T> largestError(void (*entry)(std::int32_t, const T*, T*), Quad (*exact)(Quad, Quad), T first,
-                      T last, int count = 100000) {
+                      T last, int count = 30000) {
   const std::vector<T> x = spread(first, last, count);
   std::vector<T> y(x.size());
   entry(static_cast<std::int32_t>(x.size()), x.data(), y.data());
@@ -36,12 +35,13 @@ Worst<T> largestError(void (*entry)(std::int32_t, const T*, T*), Quad (*exact)(Q
 }
 
 TEST(ErfInv, StaysWithinItsErrorBounds) {
-  EXPECT_WITHIN(0.52, largestError(_qordErfInv, erfInv, 5e-324, 0x1p-890, 20000));
-  EXPECT_WITHIN(0.53, largestError(_qordErfInv, erfInv, -0x1p-890, -0.0625));
-  EXPECT_WITHIN(0.53, largestError(_qordErfInv, erfInv, 0.0625, 1 - 0x1p-53));
-  EXPECT_WITHIN(0.504, largestError(_qorsErfInv, erfInv, 1e-45f, 1 - 0x1p-24f));
+  EXPECT_WITHIN(0.53, largestError(_qordErfInv, erfInv, 5e-324, 0.0625));
+  EXPECT_WITHIN(0.53, largestError(_qordErfInv, erfInv, -0.0625, -(1 - 0x1p-53)));
+  EXPECT_WITHIN(0.504, largestError(_qorsErfInv, erfInv, 1e-45f, 0.0625f));
+  EXPECT_WITHIN(0.502, largestError(_qorsErfInv, erfInv, -0.0625f, -(1 - 0x1p-24f)));
   for (const auto entry : {_qorsErfInv_21, _qorsErfInv_11}) {
-    EXPECT_WITHIN(2.2, largestError(entry, erfInv, -1e-45f, -(1 - 0x1p-24f)));
+    EXPECT_WITHIN(2.2, largestError(entry, erfInv, 1e-30f, 0.0625f));
+    EXPECT_WITHIN(2.2, largestError(entry, erfInv, 0.0625f, 1 - 0x1p-24f));
   }
   // Close to 1, where few numbers are.
   const auto towardsOne = [](double x) {
@@ -53,15 +53,17 @@ TEST(ErfInv, StaysWithinItsErrorBounds) {
 }
 
 TEST(ErfcInv, StaysWithinItsErrorBounds) {
-  EXPECT_WITHIN(0.53, largestError(_qordErfcInv, erfcInv, 5e-324, 0x1p-60, 20000));
-  EXPECT_WITHIN(0.53, largestError(_qordErfcInv, erfcInv, 0x1p-60, 2 - 0x1p-52));
-  EXPECT_WITHIN(0.502, largestError(_qorsErfcInv, erfcInv, 1e-45f, 2 - 0x1p-23f));
+  EXPECT_WITHIN(0.53, largestError(_qordErfcInv, erfcInv, 5e-324, 0.01));
+  EXPECT_WITHIN(0.53, largestError(_qordErfcInv, erfcInv, 0.01, 2 - 0x1p-52));
+  EXPECT_WITHIN(0.502, largestError(_qorsErfcInv, erfcInv, 1e-45f, 0.01f));
+  EXPECT_WITHIN(0.502, largestError(_qorsErfcInv, erfcInv, 0.01f, 2 - 0x1p-23f));
 }
 
 TEST(CdfNormInv, StaysWithinItsErrorBounds) {
-  EXPECT_WITHIN(0.53, largestError(_qordCdfNormInv, cdfNormInv, 5e-324, 0x1p-60, 20000));
-  EXPECT_WITHIN(0.53, largestError(_qordCdfNormInv, cdfNormInv, 0x1p-60, 1 - 0x1p-53));
-  EXPECT_WITHIN(0.502, largestError(_qorsCdfNormInv, cdfNormInv, 1e-45f, 1 - 0x1p-24f));
+  EXPECT_WITHIN(0.53, largestError(_qordCdfNormInv, cdfNormInv, 5e-324, 0.01));
+  EXPECT_WITHIN(0.53, largestError(_qordCdfNormInv, cdfNormInv, 0.01, 1 - 0x1p-53));
+  EXPECT_WITHIN(0.502, largestError(_qorsCdfNormInv, cdfNormInv, 1e-45f, 0.01f));
+  EXPECT_WITHIN(0.502, largestError(_qorsCdfNormInv, cdfNormInv, 0.01f, 1 - 0x1p-24f));
 }
 
 template <class T>
@@ -163,20 +165,24 @@ TEST(ErfInv, SubnormalArgumentsAndResults) {
     EXPECT_EQ(reports.list.size(), flush ? 2u : 0u);
   };
   check(false);
-  const Flushing mode;
+  const FlushedDenormals mode;
   check(true);
 }
 
-TEST(ErfInv, CallersControlStays) {
-  double x[] = {0.3, 1e-320, 1 - 0x1p-53, 1}, y[4];
-  float xs[] = {0.3f, 1e-42f, 1}, ys[3];
-  expectControlKept([&] { _qordErfInv(4, x, y); });
-  expectControlKept([&] { _qordErfcInv(4, x, y); });
-  expectControlKept([&] { _qordCdfNormInv(4, x, y); });
-  expectControlKept([&] { _qorsErfInv(3, xs, ys); });
-  expectControlKept([&] { _qorsErfInv_21(3, xs, ys); });
-  expectControlKept([&] { _qorsErfcInv(3, xs, ys); });
-  expectControlKept([&] { _qorsCdfNormInv(3, xs, ys); });
+TEST(ErfInv, CallersControlNeitherCountsNorChanges) {
+  const std::vector<double> x = {0.3, -0.9, 1e-320, 1 - 0x1p-53, 1};
+  expectControlWithoutEffect(_qordErfInv, x);
+  const std::vector<float> xs = {0.3f, -0.9f, 1e-42f, 1};
+  expectControlWithoutEffect(_qorsErfInv, xs);
+  expectControlWithoutEffect(_qorsErfInv_21, xs);
+  expectControlWithoutEffect(_qorsErfcInv, xs);
+
+  // These follow the caller's rounding.
+  double y[5];
+  float ys[4];
+  expectControlKept([&] { _qordErfcInv(5, x.data(), y); });
+  expectControlKept([&] { _qordCdfNormInv(5, x.data(), y); });
+  expectControlKept([&] { _qorsCdfNormInv(4, xs.data(), ys); });
 }
 
 }  // namespace

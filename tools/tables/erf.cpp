@@ -59,12 +59,12 @@ static Rows singleErfRows() {
 // erfc(x) = e^(-x^2) * U(x)
 static Real scaledErfc(Real x) { return expq(x * x) * erfcq(x); }
 
-// Row j is for the x where x + 1 has j as the last 3 bits of its exponent and the first ones of its
-// fraction. The x beyond 27.3 are not asked for.
+// Row j is for the x where x + 1/2 has j as the last 3 bits of its exponent and the first ones of
+// its fraction. The x beyond 27.3 are not asked for.
 static Piece erfcPiece(int j, int parts) {
-  const int exponent = std::min((j / parts + 1) % 8, 4);
+  const int exponent = j / parts < 6 ? std::min(j / parts + 1, 4) : j / parts - 7;
   const Piece piece = Piece::ofBinade(exponent, j % parts, parts);
-  return {piece.middle - 1, piece.half};
+  return {piece.middle - 0.5Q, piece.half};
 }
 
 // Middle, the leading coefficient as a part with 8 bits and the rest, the others.

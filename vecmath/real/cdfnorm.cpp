@@ -7,7 +7,9 @@
 // High accuracy keeps what the table's Q(T) lacks and rounds once in earnest; in single precision
 // it calculates in double.
 //
-// Worst error measured: ...
+// Worst error measured: high accuracy 0.53 ulp above -8, 0.65 below, 0.78 among the subnormal
+// results, single 0.501; low accuracy 1.54; enhanced performance a relative error of 4e-10, single
+// 1.2e-5.
 
 #include <limits>
 
@@ -93,7 +95,7 @@ inline Double2 exactCdfNorm(Double2 x) {
   const NearNode near = nearNode<1>(x);
   const Double2 lack = _mm_cvtps_pd(_mm_unpacklo_ps(_mm_load_ss(kNodeRests + near.index[0]),
                                                     _mm_load_ss(kNodeRests + near.index[1])));
-  // The slope's greater part is an exact product: d has at most 39 bits where it matters.
+  // The greater part of the slope is exact where it matters: far out d has 39 bits at most.
   const Double2 high = fromBits(bits(near.density) & -0x8000000000), main = near.d * high;
   const Double2 lead = near.tail - main;
   const Double2 rest = ((near.tail - lead) - main) - (near.d * (near.density - high) +
@@ -119,7 +121,7 @@ struct CdfNorm {
     if (isNan(x)) return {quieted(x)};
     if (isInfinite(x)) return {0};
     if (x < kLast<T>) return {0, VecStatusUnderflow};
-    return {x == kLast<T> ? flushed(std::numeric_limits<T>::denorm_min()) : 0};
+    return {x == kLast<T> ? flushedByMode(std::numeric_limits<T>::denorm_min()) : 0};
   }
 };
 

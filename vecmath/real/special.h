@@ -8,6 +8,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/real/blocks.h"
+#include "vecmath/real/roots.h"
 
 namespace rud {
 
@@ -15,28 +16,10 @@ inline Double2 both(double x) { return Double2{x, x}; }
 
 constexpr std::int64_t kSignBit = INT64_MIN;
 
-// 0 for a subnormal number when the control in force makes it count as 0.
-template <class T>
-RUD_LOOP T flushed(T x) {
-  return x == 0 ? 0 : x;
-}
-
-// The leading 26 bits: their product with another 26 bits is exact.
-inline Double2 cut26(Double2 x) { return fromBits(bits(x) & -0x8000000); }
-
 // whole + lead + rest with a single rounding that counts; whole is 0 or the largest.
 inline Double2 sumWith(Double2 whole, Double2 lead, Double2 rest) {
   const Double2 sum = whole + lead;
   return sum + (((whole - sum) + lead) + rest);
-}
-
-// The lanes where low <= x < high doesn't hold, NaNs included, as a mask.
-inline int outside(Double2 x, double low, double high) {
-  return _mm_movemask_pd(_mm_or_pd(_mm_cmplt_pd(x, both(low)), _mm_cmpnlt_pd(x, both(high))));
-}
-inline int outside(Float4 x, float low, float high) {
-  return _mm_movemask_ps(
-      _mm_or_ps(_mm_cmplt_ps(x, _mm_set1_ps(low)), _mm_cmpnlt_ps(x, _mm_set1_ps(high))));
 }
 
 // ---- Rows ----
