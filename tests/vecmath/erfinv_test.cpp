@@ -134,6 +134,25 @@ TEST(ErfInv, ReportsPolesAndWhatLiesBeyond) {
   for (const auto& c : singleCases) EXPECT_EQ(run(c.entry, c.x), c.result) << c.x;
 }
 
+// The way random variates are made: in place, a callback cutting the poles by the stored sign.
+TEST(ErfInv, CallbackCutsPolesInPlace) {
+  Reports reports([](ErrorContext& context) {
+    context.res1 = std::copysign(8, context.arg1);
+    return 0;
+  });
+  std::vector<double> x = {0.5, 1, -0.5, 0, -1};
+  _qordErfInv(5, x.data(), x.data());
+  EXPECT_EQ(x, std::vector({0.4769362762044699, 8.0, -0.4769362762044699, 0.0, -8.0}));
+  for (const auto entry : {_qorsErfInv_21, _qorsErfInv}) {
+    std::vector<float> xs = {0, 1, 0, -1, 1, 0};
+    entry(6, xs.data(), xs.data());
+    EXPECT_EQ(xs, std::vector({0.0f, 8.0f, 0.0f, -8.0f, 8.0f, 0.0f}));
+  }
+  std::vector<int> places;
+  for (const ErrorContext& report : reports.list) places.push_back(report.index);
+  EXPECT_EQ(places, std::vector({1, 4, 1, 3, 4, 1, 3, 4}));
+}
+
 // What a subnormal number is worth: the mode decides for erfinv and the single erfcinv, nobody for
 // the others, whatever control the caller runs under.
 TEST(ErfInv, SubnormalArgumentsAndResults) {
