@@ -197,6 +197,12 @@ RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the rang
 /* Hyperbolic functions and their inverses */
 
 /* Special functions */
+RUD_VEC_UNARY(Erf)        /* the error function */
+RUD_VEC_UNARY(Erfc)       /* 1 - erf(a) */
+RUD_VEC_UNARY(ErfInv)     /* the x with erf(x) = a */
+RUD_VEC_UNARY(ErfcInv)    /* the x with erfc(x) = a */
+RUD_VEC_UNARY(CdfNorm)    /* the probability of a standard normal variate up to a */
+RUD_VEC_UNARY(CdfNormInv) /* the x with that probability */
 
 /* Moving elements, bit for bit, to or from places that a stride, a mask or a list of indices
  * chooses. They are moved in ascending order. a and y must not overlap. The kernels in the tables

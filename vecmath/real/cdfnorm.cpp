@@ -1,0 +1,214 @@
+// The normal distribution function.
+//
+// With T the node next to |x| and d = |x| - T, the tail is Q(T + d) = Q(T) - f(T) * d * F, f the
+// density. F = 1 - T*d/2 + (T*d)^2/6 - d^2/6 ... is a short series in T*d and d^2. Left of 0 the
+// result is this tail, right of 0 it is 1 less the tail.
+//
+// High accuracy keeps what the table's Q(T) lacks and rounds once in earnest; in single precision
+// it calculates in double.
+//
+// Worst error measured: high accuracy 0.53 ulp above -8, 0.65 below, 0.78 among the subnormal
+// results, single 0.501; low accuracy 1.54; enhanced performance a relative error of 4e-10, single
+// 1.2e-5.
+
+#include <limits>
+
+#include "vecmath/frame/kernel.h"
+#include "vecmath/real/bits.h"
+#include "vecmath/real/special.h"
+
+namespace rud {
+namespace {
+
+#include "tables/cdfnorm.inc"
+
+// Here kStep is the distance of the nodes: 1 for all those of the table, 2 for every second one.
+
+// F - 1 in u = T*d and d^2. The short one leaves a relative error of 4e-10 in the result.
+template <int kStep>
+inline Double2 series(Double2 u, Double2 d2) {
+  const Double2 u2 = u * u;
+  if constexpr (kStep == 2) {
+    const Double2 inU = (0.166666666468198 - u * 0.04166666731012225) +
+                        u2 * ((0.008333253861751773 - u * 0.0013888741291414501) +
+                              u2 * (0.00019928882331276897 - u * 2.4914234950031343e-05));
+    const Double2 mixed = (-0.16665437033398192 + u * 0.12499139258046472) +
+                          u2 * (-0.05054190707199492 + u * 0.014031116148495016);
+    return u * -0.49999999999533284 + (u2 * inU + d2 * mixed);
+  } else {
+    const Double2 u4 = u2 * u2;
+    const Double2 inU = ((0.16666666666666294 - u * 0.041666666666665256) +
+                         u2 * (0.008333333334427321 - u * 0.0013888888891016096)) +
+                        u4 * ((0.00019841261152255243 - u * 2.4801575769844717e-05) +
+                              u2 * (2.7582877546535433e-06 - u * 2.7583350893914007e-07));
+    const Double2 mixed = ((0.12500000010111867 - u * 0.050000000041038495) +
+                           u2 * (0.013888871042027833 - u * 0.002976186709829456)) +
+                          u4 * (0.000521620710050534 - u * 7.727553169448965e-05);
+    const Double2 fourth = (0.024999851187922896 - u * 0.020833226189996747) +
+                           u2 * (0.008954829711497357 - u * 0.0026112560247965886);
+    return u * -0.5 + (u2 * inU + d2 * (-0.16666666666659227 + (u * mixed + d2 * fourth)));
+  }
+}
+template <int kStep>
+inline Float4 series(Float4 u, Float4 d2) {
+  if constexpr (kStep == 2) {
+    return u * (-0.499996513f + u * (0.167293593f - u * 0.0418408178f));
+  } else {
+    return u * (-0.499999881f + u * (0.166666597f - u * (0.0417014435f - u * 0.00834078528f))) +
+           d2 * (-0.167292997f + u * 0.125347942f);
+  }
+}
+
+// What a result is made of, scaled by 2^128 like the table.
+struct NearNode {
+  unsigned index[2];
+  Double2 tail, density, d, series;  // series: F - 1
+};
+
+template <int kStep>
+inline NearNode nearNode(Double2 x) {
+  constexpr double kToNode = 0x1p45 * kStep, kLast = 38.5;
+  const Double2 t = _mm_min_pd(magnitude(x), both(kLast)), shifted = t + kToNode;
+  const Double2 node = shifted - kToNode, d = t - node;
+  const Long2 k = bits(shifted);
+  const unsigned index[] = {low16<0>(k) * kStep, low16<1>(k) * kStep};
+  const __m128d row0 = _mm_load_pd(kNodes[index[0]]), row1 = _mm_load_pd(kNodes[index[1]]);
+  return {{index[0], index[1]},
+          _mm_unpacklo_pd(row0, row1),
+          _mm_unpackhi_pd(row0, row1),
+          d,
+          series<kStep>(node * d, d * d)};
+}
+
+template <int kStep>
+inline Double2 plainCdfNorm(Double2 x) {
+  const NearNode near = nearNode<kStep>(x);
+  const Double2 slope = near.d * near.density;
+  const Double2 tail = near.tail - (slope + near.series * slope);
+  const Long2 right = x >= 0;
+  const Double2 whole = fromBits(right & bits(both(-0x1p128)));
+  const Double2 scale = fromBits((right & kSignBit) | bits(both(0x1p-128)));
+  return (tail + whole) * scale;
+}
+
+inline Double2 exactCdfNorm(Double2 x) {
+  const NearNode near = nearNode<1>(x);
+  const Double2 lack = _mm_cvtps_pd(_mm_unpacklo_ps(_mm_load_ss(kNodeRests + near.index[0]),
+                                                    _mm_load_ss(kNodeRests + near.index[1])));
+  // The greater part of the slope is exact where it matters: far out d has 39 bits at most.
+  const Double2 high = fromBits(bits(near.density) & -0x8000000000), main = near.d * high;
+  const Double2 lead = near.tail - main;
+  const Double2 rest = ((near.tail - lead) - main) - (near.d * (near.density - high) +
+                                                      near.density * (near.d * near.series - lack));
+  const Long2 right = x >= 0, sign = right & kSignBit;
+  const Double2 whole = fromBits(right & bits(both(0x1p128)));
+  return sumWith(whole, fromBits(bits(lead) ^ sign), fromBits(bits(rest) ^ sign)) * 0x1p-128;
+}
+
+// ---- Kernels ----
+
+// The last argument with a result above 0.
+template <class T>
+constexpr T kLast = -14.170185089111328f;
+template <>
+constexpr double kLast<double> = -0x1.33e21dc3f3bd7p+5;
+
+template <class T>
+struct CdfNorm {
+  static constexpr const char* kName = sizeof(T) == 8 ? "vdCdfNorm" : "vsCdfNorm";
+
+  static Outcome<T> careful(T x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {0};
+    if (x < kLast<T>) return {0, VecStatusUnderflow};
+    return {x == kLast<T> ? flushedByMode(std::numeric_limits<T>::denorm_min()) : 0};
+  }
+};
+
+inline int notAbove(Double2 x, double low) { return _mm_movemask_pd(_mm_cmpngt_pd(x, both(low))); }
+inline int notAbove(Float4 x, float low) {
+  return _mm_movemask_ps(_mm_cmpngt_ps(x, _mm_set1_ps(low)));
+}
+
+struct DoubleExact : CdfNorm<double> {
+  static int fast(Double2 x, Double2& y) {
+    y = exactCdfNorm(x);
+    return notAbove(x, kLast<double>);
+  }
+};
+template <int kStep>
+struct DoublePlain : CdfNorm<double> {
+  static int fast(Double2 x, Double2& y) {
+    y = plainCdfNorm<kStep>(x);
+    return notAbove(x, kLast<double>);
+  }
+};
+
+struct SingleExact : CdfNorm<float> {
+  static int fast(Float4 x, Float4& y) {
+    constexpr float kEnd = -0x1.c54002p+3f;  // from here to the last one it ends in 0, like LA
+    y = inDoubles(x, plainCdfNorm<2>);
+    return notAbove(x, kEnd);
+  }
+};
+template <int kStep>
+struct SinglePlain : CdfNorm<float> {
+  static int fast(Float4 x, Float4& y) {
+    constexpr float kToNode = 0x1p17f * kStep, kEnd = 14.1875f;
+    const Float4 t = _mm_min_ps(magnitude(x), _mm_set1_ps(kEnd)), shifted = t + kToNode;
+    const Float4 node = shifted - kToNode, d = t - node;
+
+    const __m128i k = (__m128i)shifted;
+    const auto row = [](int k) {
+      return reinterpret_cast<const __m64*>(kSingleNodes[(k & 0xFFF) * kStep]);
+    };
+    const __m128 none = _mm_setzero_ps();
+    const __m128 rows01 = _mm_loadh_pi(_mm_loadl_pi(none, row(_mm_extract_epi16(k, 0))),
+                                       row(_mm_extract_epi16(k, 2)));
+    const __m128 rows23 = _mm_loadh_pi(_mm_loadl_pi(none, row(_mm_extract_epi16(k, 4))),
+                                       row(_mm_extract_epi16(k, 6)));
+    const Float4 tailAtNode = _mm_shuffle_ps(rows01, rows23, 0x88);
+    const Float4 density = _mm_shuffle_ps(rows01, rows23, 0xDD);
+
+    const Float4 tail = tailAtNode - d * (density + series<kStep>(node * d, d * d) * density);
+    const Int4 right = x >= 0;
+    const Float4 whole = fromBits(right & bits(Float4(_mm_set1_ps(-0x1p48f))));
+    const Float4 scale = fromBits((right & INT32_MIN) | bits(Float4(_mm_set1_ps(0x1p-48f))));
+    y = (tail + whole) * scale;
+    return notAbove(x, kLast<float>);
+  }
+};
+
+}  // namespace
+
+// As RUD_UNARY, with a kernel and a cost for each accuracy.
+#define RUD_CDF_NORM(t, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP)                  \
+  extern "C" {                                                                                 \
+  RUD_API extern decltype(rud_qor_kernel_##t##CdfNorm_ttab) rud_qor_kernel_##t##CdfNorm_ttab;  \
+  RUD_API extern decltype(rud_qor_kernel_##t##CdfNorm_ctab) rud_qor_kernel_##t##CdfNorm_ctab;  \
+  constinit decltype(rud_qor_kernel_##t##CdfNorm_ttab) rud_qor_kernel_##t##CdfNorm_ttab = {    \
+      kernelLA, kernelHA, kernelEP};                                                           \
+  constinit decltype(rud_qor_kernel_##t##CdfNorm_ctab) rud_qor_kernel_##t##CdfNorm_ctab = {    \
+      costLA, costHA, costEP};                                                                 \
+  RUD_API void RUD_JOIN(_qor##t##CdfNorm, RUD_LOW_##t)(std::int32_t n, const RUD_TYPE_##t* a,  \
+                                                       RUD_TYPE_##t* r) {                      \
+    rud_qor_kernel_##t##CdfNorm_ttab[0](n, a, r);                                              \
+  }                                                                                            \
+  RUD_API void _qor##t##CdfNorm(std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r) {      \
+    rud_qor_kernel_##t##CdfNorm_ttab[1](n, a, r);                                              \
+  }                                                                                            \
+  RUD_API void RUD_JOIN(_qor##t##CdfNorm, RUD_FAST_##t)(std::int32_t n, const RUD_TYPE_##t* a, \
+                                                        RUD_TYPE_##t* r) {                     \
+    rud_qor_kernel_##t##CdfNorm_ttab[2](n, a, r);                                              \
+  }                                                                                            \
+  RUD_API void _qor##t##CdfNorm_HA(std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r)     \
+      __attribute__((alias("_qor" #t "CdfNorm")));                                             \
+  }                                                                                            \
+  static_assert(true)
+
+RUD_CDF_NORM(d, kernelOf<DoublePlain<1>>, 80.54f, kernelOf<DoubleExact>, 112.49f,
+             kernelOf<DoublePlain<2>>, 61.33f);
+RUD_CDF_NORM(s, kernelOf<SinglePlain<1>>, 51.5f, kernelOf<SingleExact>, 67.94f,
+             kernelOf<SinglePlain<2>>, 46.67f);
+
+}  // namespace rud

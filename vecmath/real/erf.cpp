@@ -1,0 +1,162 @@
+// erf and erfc.
+//
+// erf(x) for x >= 0 is a number close to it, x itself or one from the table, plus a polynomial for
+// each sixteenth of x. erfc(x) for x >= 0 is e^(-x^2) * U(x), the exponential as
+// 2^(k + j/256) * e^r and U as a polynomial for each piece of x; for x < 0 it is 2 - erfc(-x).
+//
+// Worst error measured: double erf 0.586 ulp, erfc 0.561 ulp, single 0.504 ulp.
+
+#include "vecmath/frame/kernel.h"
+#include "vecmath/real/bits.h"
+#include "vecmath/real/special.h"
+
+namespace rud {
+namespace {
+
+#include "tables/erf.inc"
+
+// ---- erf ----
+
+RUD_LOOP double timesTwoOverRootPi(double x) {
+  return static_cast<double>(x * 1.12837916709551257389615890312154517L);
+}
+
+struct DoubleErf {
+  static constexpr const char* kName = "vdErf";
+  static int fast(Double2 x, Double2& y) {
+    constexpr double kToSixteenth = 0x1.8p48;
+    const Double2 a = magnitude(x), clamped = _mm_min_pd(a, both(6));
+    const Double2 shifted = clamped + kToSixteenth;
+    const auto row = lookUpRows(kErfRows, bits(shifted));
+    const Double2 base = _mm_min_pd(a, row[0]);
+    const Double2 sum =
+        base + (base * row[1] + polynomial<2, 11>(row, clamped - (shifted - kToSixteenth)));
+    y = fromBits(bits(sum) | (bits(x) & kSignBit));
+    // NaNs, and numbers whose results may be subnormal. Only 0 among them is right already.
+    const int special = _mm_movemask_pd(_mm_cmpnge_pd(a, both(0x1p-900)));
+    return special ? special & mask(bits(a) != 0) : 0;
+  }
+  static Outcome<double> careful(double x) {
+    if (isNan(x)) return {x};
+    const X87Scope extended(Precision::extended);
+    return {timesTwoOverRootPi(x)};
+  }
+};
+
+struct SingleErf {
+  static constexpr const char* kName = "vsErf";
+  static int fast(Float4 x, Float4& y) {
+    const Float4 sum = inDoubles(x, [](Double2 x) {
+      constexpr double kToSixtyFourth = 0x1.8p46;
+      const Double2 a = _mm_min_pd(both(255 / 64.0), magnitude(x));  // in this order NaNs stay
+      return polynomial<0, 3>(lookUpRows(kSingleErfRows, bits(a + kToSixtyFourth)), a);
+    });
+    y = fromBits(bits(sum) | (bits(x) & INT32_MIN));
+    return 0;
+  }
+  static Outcome<float> careful(float x) { return {x}; }
+};
+
+// ---- erfc ----
+
+// The fast formula's last argument: beyond it results, or the small terms in them, may be
+// subnormal.
+constexpr double kFastLimit = 26;
+
+// erfc(x) = scale * lead + scale * rest for x >= 0, the scale as a pattern whose exponent field may
+// be out of range. The first product is exact and the second small: only their sum rounds in
+// earnest.
+struct Parts {
+  Long2 scale;
+  Double2 lead, rest;
+};
+
+inline Parts partsOfErfc(Double2 x) {
+  constexpr double kSteps = 0x1.71547652b82fep+8;  // 256 / ln 2
+  constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
+  constexpr double kToInteger = 0x1.8p52;
+
+  // e^(-x^2) = 2^(steps/256) * e^r
+  const Square square = squared(x);
+  const Double2 shifted = kToInteger - square.high * kSteps, steps = shifted - kToInteger;
+  const Long2 n = bits(shifted);
+  const Pairs power = lookUp(kPowerRows, n, 255);
+  const Double2 r =
+      power.first - ((square.high + steps * kStepHigh) + (steps * kStepLow + square.low));
+  const Double2 r2 = r * r;
+  const Double2 growth = (r * kExpm1[0] + r2 * kExpm1[1]) + r2 * (r * kExpm1[2] + r2 * kExpm1[3]);
+
+  const auto row = lookUpRows(kErfcRows, pieceOf<5>(x + 0.5));
+  const Double2 rest = polynomial<2, 10>(row, x - row[0]);
+  return {bits(power.second) + (n << 44), row[1], rest + (row[1] + rest) * growth};
+}
+
+// For results near the smallest numbers: extended precision holds them until the last rounding.
+RUD_LOOP double erfcAtTheEnd(double x) {
+  const Parts parts = partsOfErfc(both(x));
+  const long double scale = fromBits<double>(parts.scale[0] + (std::int64_t{64} << 52));
+  return static_cast<double>((scale * parts.lead[0] + scale * parts.rest[0]) * 0x1p-64L);
+}
+
+struct DoubleErfc {
+  static constexpr const char* kName = "vdErfc";
+  static constexpr double kLastNormal = 0x1.a8b12fc6e4891p+4;  // results beyond it are subnormal
+  static constexpr double kZero = 0x1.b39ddp+4;                // from here on they are 0
+
+  static int fast(Double2 x, Double2& y) {
+    const Parts parts = partsOfErfc(_mm_min_pd(magnitude(x), both(kFastLimit)));
+    const Long2 negative = x < 0;
+    const Double2 whole = fromBits(negative & bits(both(2)));
+    const Double2 scale = fromBits(parts.scale | (negative & kSignBit));
+    y = sumWith(whole, scale * parts.lead, scale * parts.rest);
+    return _mm_movemask_pd(_mm_cmpnlt_pd(x, both(kFastLimit)));
+  }
+  static Outcome<double> careful(double x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {0};
+    if (x >= kZero) return {0, VecStatusUnderflow};
+    const X87Scope extended(Precision::extended);
+    return {flushedByMode(erfcAtTheEnd(x)), x > kLastNormal ? VecStatusUnderflow : VecStatusOk};
+  }
+};
+
+// Single precision, computed in double with a relative error of 2e-10.
+inline Double2 singleErfc(Double2 x) {
+  constexpr double kWhole = 2 + 0x1p-43;  // so that results round to 2 from -3.8325067 on
+  constexpr double kToStep = 0x1.8p44;
+  const Double2 a = _mm_min_pd(magnitude(x), both(kFastLimit));
+  const Double2 log2 = a * a * -0x1.71547652b82fep+0, shifted = log2 + kToStep;
+  const Double2 r = log2 - (shifted - kToStep);
+  const Long2 n = bits(shifted);
+  const Double2 power = fromBits(bits(lookUp(kSinglePowers, n, 255)) + (n << 44));
+  const auto row = lookUpRows(kSingleErfcRows, pieceOf<4>(a + 0.5));
+  const Double2 tail = ((r + kQuadratic1) * r + kQuadratic0) * power * polynomial<0, 5>(row, a);
+  const Long2 negative = x < 0;
+  return fromBits(negative & bits(both(kWhole))) + fromBits(bits(tail) | (negative & kSignBit));
+}
+
+struct SingleErfc {
+  static constexpr const char* kName = "vsErfc";
+  static constexpr float kSubnormal = 9.194549560546875f;  // from here on results are subnormal
+  static constexpr float kZero = 10.054195404052734f;      // from here on they are 0
+
+  static int fast(Float4 x, Float4& y) {
+    y = inDoubles(x, singleErfc);
+    return mask(~(x < kSubnormal));
+  }
+  static Outcome<float> careful(float x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {0};
+    if (x >= kZero) return {0, VecStatusUnderflow};
+    return {static_cast<float>(singleErfc(both(x))[0]), VecStatusUnderflow};
+  }
+};
+
+}  // namespace
+
+RUD_UNARY(d, Erf, kernelOf<DoubleErf>, 56.49f);
+RUD_UNARY(s, Erf, kernelOf<SingleErf>, 22.69f);
+RUD_UNARY(d, Erfc, kernelOf<DoubleErfc>, 97.69f);
+RUD_UNARY(s, Erfc, kernelOf<SingleErfc>, 43.75f);
+
+}  // namespace rud

@@ -1,0 +1,87 @@
+// For the error functions and their kin: piecewise polynomials, where each lane reads the table row
+// of its own piece, and the frame of a kernel.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+#include "vecmath/frame/fpcontrol.h"
+#include "vecmath/real/blocks.h"
+#include "vecmath/real/roots.h"
+
+namespace rud {
+
+inline Double2 both(double x) { return Double2{x, x}; }
+
+constexpr std::int64_t kSignBit = INT64_MIN;
+
+// whole + lead + rest with a single rounding that counts; whole is 0 or the largest.
+inline Double2 sumWith(Double2 whole, Double2 lead, Double2 rest) {
+  const Double2 sum = whole + lead;
+  return sum + (((whole - sum) + lead) + rest);
+}
+
+// ---- Rows ----
+
+// A row for each of two lanes, column by column.
+template <int kColumns>
+struct LaneRows {
+  Double2 column[kColumns];
+  Double2 operator[](int i) const { return column[i]; }
+};
+
+// The rows that the low bits of the lanes name. Every pattern names one, so that an unfit argument
+// can't lead outside of the table.
+template <int kRows, int kColumns>
+inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Long2 index) {
+  static_assert(std::has_single_bit(unsigned{kRows}) && kColumns % 2 == 0);
+  const double* const row0 = table[low16<0>(index) & (kRows - 1)];
+  const double* const row1 = table[low16<1>(index) & (kRows - 1)];
+  LaneRows<kColumns> rows;
+  for (int i = 0; i < kColumns; i += 2) {
+    const __m128d pair0 = _mm_load_pd(row0 + i), pair1 = _mm_load_pd(row1 + i);
+    rows.column[i] = _mm_unpacklo_pd(pair0, pair1);
+    rows.column[i + 1] = _mm_unpackhi_pd(pair0, pair1);
+  }
+  return rows;
+}
+
+// The piece of a binade that a positive number lies in: exponent and leading fraction bits.
+template <int kFractionBits>
+inline Long2 pieceOf(Double2 x) {
+  return (Long2)_mm_srli_epi64((__m128i)x, 52 - kFractionBits);
+}
+
+// c[kFirst] + u * c[kFirst + 1] + ... + u^n * c[kLast]. The last 2, 4 or 8 terms are summed in
+// pairs and pairs of pairs: a loop this long runs at the speed of its waits, and Horner's rule
+// alone would double them. The leading terms follow that rule, which rounds least.
+template <int kFirst, int kLast, int kColumns>
+inline Double2 polynomial(const LaneRows<kColumns>& c, Double2 u) {
+  constexpr int kTerms = std::bit_floor(unsigned{kLast - kFirst + 1});
+  Double2 sum[kTerms], power = u;
+  for (int i = 0; i < kTerms; ++i) sum[i] = c[kLast - kTerms + 1 + i];
+  for (int terms = kTerms / 2; terms > 0; terms /= 2, power = power * power) {
+    for (int i = 0; i < terms; ++i) sum[i] = sum[2 * i] + power * sum[2 * i + 1];
+  }
+  for (int i = kLast - kTerms; i >= kFirst; --i) sum[0] = c[i] + u * sum[0];
+  return sum[0];
+}
+
+// ---- Kernels ----
+
+// F holds what unaryBlocks takes: kName, fast and careful. The loop works under the caller's
+// control, the kernel under nearest rounding and the mode's rule for subnormal numbers.
+template <class F, class T>
+[[gnu::flatten]] RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
+  unaryBlocks(
+      n, a, r, F::kName, [](Lanes<T> x, Lanes<T>& y) { return F::fast(x, y); },
+      [](T x) { return F::careful(x); });
+}
+template <class F, class T>
+void kernelOf(std::int32_t n, const T* a, T* r) {
+  const MxcsrScope control(Denormals::fromMode);
+  loopOf<F>(n, a, r);
+}
+
+}  // namespace rud
