@@ -1,6 +1,6 @@
 // Natural and decimal logarithm: log.h has the formula.
 //
-// Worst error measured: double 0.58 ulp, single 0.55 ulp (both near 1, elsewhere 0.51).
+// Worst error measured: double 0.58 ulp, single 0.54 ulp (both near 1, elsewhere 0.51).
 
 #include "vecmath/real/log.h"
 
