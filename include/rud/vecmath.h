@@ -193,6 +193,10 @@ RUD_VEC_UNARY(Pow3o2)  /* a^(3/2) */
 RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the range */
 
 /* Trigonometric functions and their inverses */
+RUD_VEC_UNARY(Sin)          /* sin a */
+RUD_VEC_UNARY(Cos)          /* cos a */
+RUD_VEC_TWO_RESULTS(SinCos) /* r1 = sin a, r2 = cos a */
+RUD_VEC_UNARY(Tan)          /* tan a */
 
 /* Hyperbolic functions and their inverses */
 
