@@ -137,9 +137,10 @@ std::int32_t seedChunks(StreamState* stream, std::uint32_t d, Fill fill) {
   if (!directions || !point) return RngStatusNoMemory;
   fill(directions.get());
   // A copy bit by bit follows the coordinates' own order.
-  const std::ptrdiff_t row = 16 * (std::ptrdiff_t{d} / 16 + 1);
-  std::uint32_t* byBit = directions.get() + 32 * std::ptrdiff_t{d};
-  for (std::ptrdiff_t i = 0; i < d; ++i) {
+  const auto coordinates = static_cast<std::ptrdiff_t>(d);
+  const std::ptrdiff_t row = 16 * (coordinates / 16 + 1);
+  std::uint32_t* byBit = directions.get() + 32 * coordinates;
+  for (std::ptrdiff_t i = 0; i < coordinates; ++i) {
     for (int k = 0; k < 32; ++k) byBit[k * row + i] = directions[32 * i + k];
   }
 
