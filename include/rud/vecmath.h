@@ -189,6 +189,10 @@ RUD_VEC_UNARY(Pow3o2)  /* a^(3/2) */
 RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the range */
 
 /* Trigonometric functions and their inverses */
+RUD_VEC_UNARY(Asin)   /* in [-pi/2, pi/2] */
+RUD_VEC_UNARY(Acos)   /* in [0, pi] */
+RUD_VEC_UNARY(Atan)   /* in [-pi/2, pi/2] */
+RUD_VEC_BINARY(Atan2) /* the angle of the point (b, a), in [-pi, pi] */
 
 /* Hyperbolic functions and their inverses */
 
