@@ -7,7 +7,7 @@
 #include "vecmath/real/bits.h"
 #include "vecmath/real/lanes.h"
 
-namespace rud {
+namespace rud::arc {
 
 inline Float4 least(Float4 x, Float4 y) { return _mm_min_ps(x, y); }
 inline Double2 least(Double2 x, Double2 y) { return _mm_min_pd(x, y); }
@@ -38,9 +38,9 @@ constexpr T kRightAngleRest = T(0x1.921fb54442d18p+0 - kRightAngle<T> + 0x1.1a62
 // the rest small. Only the last addition rounds noticeably.
 template <class T>
 inline Lanes<T> addToRightAngles(Lanes<T> turns, Lanes<T> angle, Lanes<T> rest) {
-  const Lanes<T> base = turns * kRightAngle<T>;
+  const Lanes<T> base = turns * kRightAngle<T>, baseRest = turns * kRightAngleRest<T>;
   const Lanes<T> sum = base + angle;
-  return sum + ((((base - sum) + angle) + turns * kRightAngleRest<T>)+rest);
+  return sum + ((base - sum + angle + baseRest) + rest);
 }
 
 // c[0] + c[1] * z + ... + c[N - 1] * z^(N - 1), in halves and these in halves again: one long chain
@@ -64,4 +64,4 @@ inline V evaluate(const T (&c)[N], V z) {
   return evaluatePart<0, N>(c, powers);
 }
 
-}  // namespace rud
+}  // namespace rud::arc

@@ -1,10 +1,10 @@
 // Arc sine and arc cosine of x, with y = |x|.
 //
-// Below 1/2: asin y = y + y^3 * P(y^2). From 1/2 on the same polynomial serves s = sqrt((1 - y) /
-// 2): asin y = pi/2 - 2 asin s, acos y = 2 asin s. It is always the smaller one of y^2 and (1 - y)
-// / 2 that goes into P. High accuracy corrects what the square root loses.
+// Below 1/2: asin y = y + y^3 * P(y^2). From 1/2 on the same polynomial serves s^2 = (1 - y) / 2:
+// asin y = pi/2 - 2 asin s, acos y = 2 asin s. Of y^2 and s^2 it is always the smaller one that
+// goes into P. High accuracy corrects what the square root loses.
 //
-// Worst error measured: double 0.65 ulp, single 0.65 ulp, single with low accuracy 1.6 ulp.
+// Worst error measured: double 0.65 ulp, single 0.65 ulp, single with low accuracy 2.3 ulp.
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
@@ -15,6 +15,7 @@
 namespace rud {
 namespace {
 
+using namespace arc;
 #include "tables/arc.inc"
 
 enum class Arc { sine, cosine };

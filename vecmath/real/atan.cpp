@@ -11,10 +11,11 @@
 // the angle. That quotient only chooses c: t comes from the coordinates, as a head and a tail.
 // Single precision with low accuracy does without the table.
 //
-// Worst error measured: of a number, double 0.53 ulp, single 0.57 ulp; of a point, double 0.53 ulp,
-// single 0.58 ulp, single with low accuracy 2.5 ulp.
+// Worst error measured: of a number, double 0.53 ulp, single 0.59 ulp; of a point, double 0.53 ulp,
+// single 0.59 ulp, single with low accuracy 2.5 ulp.
 
 #include <algorithm>
+#include <iterator>
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
@@ -26,6 +27,7 @@
 namespace rud {
 namespace {
 
+using namespace arc;
 #include "tables/arc.inc"
 
 // ---- Of a number ----
@@ -33,6 +35,10 @@ namespace {
 // The table has 2^n rows to a binade, from 2^-n to 2^n.
 template <class T>
 constexpr int kFineness = sizeof(T) == sizeof(double) ? 5 : 4;
+template <class T>
+constexpr int kLastRow = 1 + (2 * kFineness<T> << kFineness<T>);
+static_assert(std::size(kAtanPoints) == kLastRow<double> + 1);
+static_assert(std::size(kAtanPointsSingle) == kLastRow<float> + 1);
 
 inline __m128i shiftRight(Float4 x, int count) { return _mm_srli_epi32((__m128i)x, count); }
 inline __m128i shiftRight(Double2 x, int count) { return _mm_srli_epi64((__m128i)x, count); }
@@ -41,9 +47,9 @@ inline __m128i shiftRight(Double2 x, int count) { return _mm_srli_epi64((__m128i
 template <class T>
 inline auto rowOf(Lanes<T> x) {
   constexpr int n = kFineness<T>;
-  constexpr int kLast = (2 * n << n) + 1, kBeforeFirst = ((Format<T>::kBias - n) << n) - 1;
+  constexpr int kBeforeFirst = ((Format<T>::kBias - n) << n) - 1;
   using Counts = decltype(bits(x));
-  const Counts up = Counts{} + (0xFFFF - kLast - kBeforeFirst), down = Counts{} + (0xFFFF - kLast);
+  const Counts down = Counts{} + (0xFFFF - kLastRow<T>), up = down - kBeforeFirst;
   const __m128i row = _mm_adds_epu16(shiftRight(x, Format<T>::kFraction - n), (__m128i)up);
   return (Counts)_mm_subs_epu16(row, (__m128i)down);
 }

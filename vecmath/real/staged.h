@@ -1,8 +1,8 @@
 // For all vector mathematics: the loop of blocks.h for formulas with long chains of operations.
 //
-// A processor that waits for a square root or a division runs ahead, but not far enough to reach
-// the next block but one. So the formula comes in two stages, and while one block is in its second
-// stage, the next one is in its first. That made the functions that use it a fifth faster.
+// While a processor waits for a square root or a division it runs ahead, but hardly into the next
+// block. So the formula comes in two stages, and one block's second stage stands beside the next
+// one's first. This saves about a fifth of the time.
 //
 //   stagedBlocks(n, a, b, r, "vdAtan2", first, second, careful);
 //
