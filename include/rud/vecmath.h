@@ -197,6 +197,10 @@ RUD_VEC_UNARY(Sin)          /* sin a */
 RUD_VEC_UNARY(Cos)          /* cos a */
 RUD_VEC_TWO_RESULTS(SinCos) /* r1 = sin a, r2 = cos a */
 RUD_VEC_UNARY(Tan)          /* tan a */
+RUD_VEC_UNARY(Asin)         /* in [-pi/2, pi/2] */
+RUD_VEC_UNARY(Acos)         /* in [0, pi] */
+RUD_VEC_UNARY(Atan)         /* in [-pi/2, pi/2] */
+RUD_VEC_BINARY(Atan2)       /* the angle of the point (b, a), in [-pi, pi] */
 
 /* Hyperbolic functions and their inverses */
 
