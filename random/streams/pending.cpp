@@ -17,15 +17,4 @@
     return RngStatusBadBrngId;                                                                     \
   }
 
-RUD_PENDING(R250)
 RUD_PENDING(WH)
-RUD_PENDING(MT19937)
-RUD_PENDING(MT2203)
-RUD_PENDING(SFMT19937)
-
-namespace rud {
-__attribute__((weak)) bool r250StateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool mt19937StateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool mt2203StateValid(const StreamState*) { return true; }
-__attribute__((weak)) bool sfmt19937StateValid(const StreamState*) { return true; }
-}  // namespace rud
