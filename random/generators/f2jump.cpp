@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+#include "core/memory.h"
 #include "include/rud/random.h"
 
 namespace rud {
@@ -50,8 +51,8 @@ class Multiples {
   explicit operator bool() const { return static_cast<bool>(rows_); }
   int words() const { return words_; }
 
-  // Brings p, of less than twice the polynomial's degree, below that degree. 64 bits at a time get
-  // cleared; the terms next to the leading one must lie further below it than that.
+  // Brings p, of less than twice the polynomial's degree, below that degree: 64 bits at a time, by
+  // the multiples with the same leading bits.
   void reduce(std::uint64_t* p) const {
     for (int word = (degree_ - 1) / 64; word >= 0; --word) {
       std::uint64_t* from = p + word;
@@ -79,8 +80,8 @@ class Multiples {
   Block<std::uint64_t> rows_;
 };
 
-}  // namespace
-
+// x^n mod the polynomial: bit i % 64 of word i / 64 is the coefficient of x^i. Empty without
+// memory.
 Block<std::uint64_t> __nepPolyRem(std::uint64_t n, F2Terms polynomial) {
   const Multiples multiples(polynomial);
   auto power = Block<std::uint64_t>::takeZeroed(2, multiples.words());
@@ -98,6 +99,8 @@ Block<std::uint64_t> __nepPolyRem(std::uint64_t n, F2Terms polynomial) {
   }
   return power;
 }
+
+}  // namespace
 
 std::int32_t jump(std::uint32_t* window, const F2Sequence& sequence, std::uint64_t steps) {
   const int size = sequence.windowWords, step = sequence.stepWords;

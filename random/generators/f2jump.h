@@ -5,11 +5,10 @@
 #include <cstdint>
 #include <span>
 
-#include "core/memory.h"
-
 namespace rud {
 
-// A polynomial over F2: the exponents of its terms, ascending.
+// A polynomial over F2: the exponents of its terms, ascending. The last two are more
+// than 64 apart.
 using F2Terms = std::span<const std::uint32_t>;
 
 struct F2Sequence {
@@ -24,9 +23,5 @@ constexpr std::uint64_t kWorthAJump = 1 << 21;
 
 // Moves the window ahead. Without memory it stays, and the status is RngStatusNoMemory.
 std::int32_t jump(std::uint32_t* window, const F2Sequence& sequence, std::uint64_t steps);
-
-// x^n mod the polynomial: bit i % 64 of word i / 64 is the coefficient of x^i. Empty without
-// memory.
-Block<std::uint64_t> __nepPolyRem(std::uint64_t n, F2Terms polynomial);
 
 }  // namespace rud

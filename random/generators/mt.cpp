@@ -4,6 +4,8 @@
 // the next one go through a matrix and are added to a word in the middle. What is delivered is
 // tempered first.
 
+#include <type_traits>
+
 #include "random/generators/f2jump.h"
 #include "random/generators/uniform.h"
 #include "random/generators/window.h"

@@ -53,7 +53,7 @@ std::int32_t seed(R250State& state, std::int32_t n, const std::uint32_t* params)
   } else {
     std::uint32_t word = n > 0 && params[0] != 0 ? params[0] : 1;
     for (std::uint32_t& x : state.x) x = word *= 69069;
-    // 32 words with a leading 1 at every place are linearly independent.
+    // 32 words whose leading ones stand at 32 places are linearly independent.
     for (int t = 0; t < 32; ++t) {
       std::uint32_t& x = state.x[7 * t + 3];
       x = (x & 0xFFFFFFFF >> t) | 0x80000000 >> t;
@@ -88,5 +88,5 @@ int32_t __nepdBRngR250(StreamState* stream, int32_t n, double* r, double a, doub
   return deliver(stream, n, r, FromLow(a, b));
 }
 int32_t __nepiBRngR250(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stream, n, r, std::copy_n<const std::uint32_t*, std::ptrdiff_t, std::uint32_t*>);
+  return deliver(stream, n, r, kAsTheyAre);
 }

@@ -181,5 +181,5 @@ int32_t __nepdBRngSFMT19937(StreamState* stream, int32_t n, double* r, double a,
   return deliver(stream, n, r, Centred<double>{(b - a) * 0x1p-32, (a + b) * 0.5});
 }
 int32_t __nepiBRngSFMT19937(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stream, n, r, std::copy_n<const std::uint32_t*, std::ptrdiff_t, std::uint32_t*>);
+  return deliver(stream, n, r, kAsTheyAre);
 }

@@ -17,6 +17,11 @@ constexpr int kRound = 1024;
 
 constexpr auto kDiscard = [](const std::uint32_t*, std::ptrdiff_t) {};
 
+// The conversion to raw words, beside those of uniform.h.
+constexpr auto kAsTheyAre = [](const std::uint32_t* words, std::ptrdiff_t n, std::uint32_t* r) {
+  std::copy_n(words, n, r);
+};
+
 // Takes the count words after the window, and moves the window to the last N.
 template <int N, class Extend, class Take>
 void runAhead(std::uint32_t (&window)[N], std::uint64_t count, Extend extend, Take take) {
@@ -32,8 +37,8 @@ void runAhead(std::uint32_t (&window)[N], std::uint64_t count, Extend extend, Ta
   std::copy_n(words, N, window);
 }
 
-// Takes the next count words. Up to N, they leave the window at a multiple of N; more leave it at
-// the last N. Saved streams show the difference.
+// Takes the next count words. Up to N words at once move the window by N or not at all; more leave
+// it at the last N taken. Saved streams show the difference.
 template <int N, class Extend, class Take>
 void takeNext(std::uint32_t (&window)[N], std::uint32_t& index, std::uint64_t count, Extend extend,
               Take take) {
