@@ -136,8 +136,5 @@ int32_t __nepdBRngARS5(StreamState* stream, int32_t n, double* r, double a, doub
   return output(stream, n, r, Centred<double>{(b - a) * 0x1p-32, (a + b) * 0.5});
 }
 int32_t __nepiBRngARS5(StreamState* stream, int32_t n, uint32_t* r) {
-  return output(stream, n, r,
-                [](const std::uint32_t* words, std::ptrdiff_t count, std::uint32_t* to) {
-                  std::memcpy(to, words, count * sizeof *to);
-                });
+  return output(stream, n, r, kAsTheyAre);
 }

@@ -17,11 +17,6 @@ constexpr int kRound = 1024;
 
 constexpr auto kDiscard = [](const std::uint32_t*, std::ptrdiff_t) {};
 
-// The conversion to raw words, beside those of uniform.h.
-constexpr auto kAsTheyAre = [](const std::uint32_t* words, std::ptrdiff_t n, std::uint32_t* r) {
-  std::copy_n(words, n, r);
-};
-
 // Takes the count words after the window, and moves the window to the last N.
 template <int N, class Extend, class Take>
 void runAhead(std::uint32_t (&window)[N], std::uint64_t count, Extend extend, Take take) {

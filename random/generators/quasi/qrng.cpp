@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 #include "random/generators/uniform.h"
 
@@ -183,7 +182,7 @@ std::int32_t skipValues(QrngState& state, const QrngTables& tables, std::int32_t
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, std::uint32_t* r) {
   return deliverWords(state, tables, n,
                       [&](const std::uint32_t* words, std::ptrdiff_t count, bool) {
-                        std::memcpy(r, words, count * sizeof *r);
+                        kAsTheyAre(words, count, r);
                         r += count;
                       });
 }
