@@ -1,5 +1,6 @@
 // A first look at the library: every family once, the way a program would call it.
 #include <rud/datafit.h>
+#include <rud/random.h>
 #include <rud/vecmath.h>
 
 #include <cstdio>
@@ -24,6 +25,28 @@ void vectorMathematics() {
   _qordExp(4, x, y);
   std::printf("  e^710  = %g\n", y[3]);
   rud_qor_kernel_ClearErrorCallBack();
+}
+
+// Random numbers: a stream that is saved, and goes on where it was.
+void randomStreams() {
+  std::puts("Random numbers on [0, 1)");
+  StreamState* stream;
+  const unsigned seed = 1;
+  double x[3];
+  __nepNewStreamEx(&stream, RngIdMt19937, 1, &seed);
+  _nepdRngUniform(0, stream, 3, x, 0, 1);
+  std::printf("  %.6f %.6f %.6f\n", x[0], x[1], x[2]);
+
+  unsigned char image[4096];  // __nepGetStreamSize says how much is needed
+  __nepSaveStreamM(stream, image);
+  StreamState* copy;
+  __nepLoadStreamM(&copy, image);
+  __nepSkipAheadStream(copy, 1000000);
+  _nepdRngUniform(0, stream, 1, x, 0, 1);
+  _nepdRngUniform(0, copy, 1, x + 1, 0, 1);
+  std::printf("  the next one: %.6f; after a million more: %.6f\n", x[0], x[1]);
+  __nepDeleteStream(&copy);
+  __nepDeleteStream(&stream);
 }
 
 // Data fitting: a spline through a few points, and what it is between them.
@@ -53,5 +76,6 @@ void dataFitting() {
 
 int main() {
   vectorMathematics();
+  randomStreams();
   dataFitting();
 }
