@@ -191,6 +191,7 @@ RUD_VEC_UNARY(InvCbrt) /* a^(-1/3), likewise */
 RUD_VEC_UNARY(Pow2o3)  /* a^(2/3), the square of the cube root */
 RUD_VEC_UNARY(Pow3o2)  /* a^(3/2) */
 RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the range */
+RUD_VEC_BINARY(Pow)    /* a^b */
 
 /* Trigonometric functions and their inverses */
 RUD_VEC_UNARY(Sin)          /* sin a */

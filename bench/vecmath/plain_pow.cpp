@@ -1,0 +1,3 @@
+#include "bench/vecmath/plain.h"
+
+PLAIN_BINARY(Pow, std::pow(x, y))
