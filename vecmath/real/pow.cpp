@@ -13,6 +13,8 @@
 #include "vecmath/frame/kernel.h"
 #include "vecmath/real/bits.h"
 #include "vecmath/real/blocks.h"
+#include "vecmath/real/lanewise.h"
+#include "vecmath/real/roots.h"
 
 namespace rud {
 namespace {
@@ -20,7 +22,6 @@ namespace {
 #include "tables/exp.inc"
 #include "tables/pow.inc"
 
-using ULong2 = std::uint64_t __attribute__((vector_size(16)));
 using UInt4 = std::uint32_t __attribute__((vector_size(16)));
 
 inline Pairs rowsOf(const double (*rows)[2], unsigned row0, unsigned row1) {
@@ -37,9 +38,6 @@ struct LogD {
   Double2 high, low;  // 26 bits, and the rest
 };
 
-// The 26 upper bits of a number.
-inline Double2 upperBits(Double2 x) { return fromBits(bits(x) & ~std::int64_t{0x7FFFFFF}); }
-
 // The piece of the tables that a number belongs to. Taken from memory: the integer unit has it
 // sooner than it comes out of a vector register, and all the rest waits for it.
 inline unsigned pieceOf(const double* x) { return (bits(*x) - kFirst) >> 45 & 127; }
@@ -47,7 +45,7 @@ inline unsigned pieceOf(const double* x) { return (bits(*x) - kFirst) >> 45 & 12
 // log2(x * 2^exponent) for two normal positive numbers.
 inline LogD log2Of(const double* x, int exponent = 0) {
   constexpr double kToSixteenBits = 0x1.8p36;
-  const ULong2 fromFirst = (ULong2)load(x) + (bits(1.0) - kFirst);
+  const Pattern2 fromFirst = (Pattern2)load(x) + (bits(1.0) - kFirst);
   const Double2 whole = (Double2)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
   const Double2 z = (Double2)((fromFirst & kFraction) + kFirst);
   const unsigned piece0 = pieceOf(x), piece1 = pieceOf(x + 1);
@@ -67,27 +65,27 @@ inline LogD log2Of(const double* x, int exponent = 0) {
   const Double2 part1 = (whole + row.second) + w1;
   const Double2 part2 = w1 * w1 * kSquare + w2;
   const Double2 part3 = (tail + w2 * kSquare * (w + w1)) + w * series;
-  const Double2 high = upperBits(part1 + (part2 + part3));
+  const Double2 high = upperPart(part1 + (part2 + part3));
   return {high, ((part1 - high) + part2) + part3};
 }
 
 // 2^(y log) = scale * (1 + rest), the scale as a pattern whose exponent field may be out of range.
 struct PowerD {
   Double2 exponent;  // y log, roughly
-  ULong2 scale;
+  Pattern2 scale;
   Double2 rest;
 };
 
 inline PowerD power(LogD log, Double2 y) {
   constexpr double kToStep = 0x1.8p44;  // rounds to 1/256
-  const Double2 yHigh = upperBits(y);
+  const Double2 yHigh = upperPart(y);
   const Double2 exponent = log.high * yHigh;
   const Double2 shifted = exponent + kToStep;
   const Double2 r = ((exponent - (shifted - kToStep)) + log.high * (y - yHigh)) + log.low * y;
   const Pairs row = lookUp(kExp2Rows, bits(shifted), 255);
   const double* c = kExp2Series;
   const Double2 series = (c[0] + r * c[1]) + r * r * (c[2] + r * c[3]);
-  return {exponent, (ULong2)row.second + ((ULong2)shifted << 44), row.first + r * series};
+  return {exponent, (Pattern2)row.second + ((Pattern2)shifted << 44), row.first + r * series};
 }
 
 inline int powFast(Double2 x, LogD log, Double2 y, Double2& z) {
@@ -150,7 +148,8 @@ inline Double2 exp2Of(Double2 t) {
   constexpr double kToStep = 0x1.8p45;  // rounds to 1/128
   const Double2 shifted = t + kToStep;
   const Double2 r = t - (shifted - kToStep);
-  const ULong2 lead = (ULong2)lookUp(kExp2Leads, bits(shifted), 127) + ((ULong2)shifted << 45);
+  const Pattern2 lead =
+      (Pattern2)lookUp(kExp2Leads, bits(shifted), 127) + ((Pattern2)shifted << 45);
   return ((r + kExp2Linear) * r + kExp2Constant) * (Double2)lead;
 }
 
@@ -252,6 +251,8 @@ RUD_LOOP void powLoop(std::int32_t count, const Arrays<T>& arrays, const T* y, s
   if (marked) blocks::finishLanes(arrays, i, marked, load(lastX), load(lastY), careful);
 }
 
+// ---- An array of exponents ----
+
 void dPowHAKernel(std::int32_t n, const double* a, const double* b, double* r) {
   const MxcsrScope control(Denormals::kept);
   powLoop<double>(n, {a, b, r, r, "vdPow"}, b, 1, powCareful<double>);
@@ -265,9 +266,47 @@ void sPowKernel(std::int32_t n, const float* a, const float* b, float* r) {
   powLoop<float>(n, {a, b, r, r, "vsPow"}, b, 1, powQuieting<float>);
 }
 
+// ---- One exponent ----
+
+// These exponents have functions of their own, whose special values and reports hold.
+struct DoublePowx {
+  static constexpr char kName[] = "vdPowx";
+  static constexpr Denormals kDenormals = Denormals::kept;
+  static constexpr auto inv = _qordInv, sqrt = _qordSqrt, invSqrt = _qordInvSqrt,
+                        pow3o2 = _qordPow3o2;
+};
+struct SinglePowx {
+  static constexpr char kName[] = "vsPowx";
+  static constexpr Denormals kDenormals = Denormals::fromMode;
+  static constexpr auto inv = _qorsInv, sqrt = _qorsSqrt, invSqrt = _qorsInvSqrt,
+                        pow3o2 = _qorsPow3o2;
+};
+
+template <class Of, class T>
+void powxKernel(std::int32_t n, const T* a, T b, T* r) {
+  if (b == -1) return Of::inv(n, a, r);
+  if (b == T{0.5}) return Of::sqrt(n, a, r);
+  if (b == T{-0.5}) return Of::invSqrt(n, a, r);
+  if (b == T{1.5}) return Of::pow3o2(n, a, r);
+
+  const MxcsrScope control(Of::kDenormals);
+  if (b == 2) {
+    const auto square = [](Lanes<T> x) { return x * x; };
+    lanewise(n, r, square, a);
+  } else {
+    const T exponents[] = {b, b, b, b};
+    powLoop<T>(n, {a, a, r, r, Of::kName}, exponents, 0, powCareful<T>);
+  }
+}
+
+constexpr auto dPowxKernel = powxKernel<DoublePowx, double>;
+constexpr auto sPowxKernel = powxKernel<SinglePowx, float>;
+
 }  // namespace
 
 RUD_BINARY_HA(d, Pow, dPowKernel, 81.57f, dPowHAKernel, 120.08f);
 RUD_BINARY(s, Pow, sPowKernel, 24.63f);
+RUD_SCALAR_EXPONENT(d, Powx, dPowxKernel, 119.05f);
+RUD_SCALAR_EXPONENT(s, Powx, sPowxKernel, 37.24f);
 
 }  // namespace rud
