@@ -83,6 +83,26 @@ TEST(Pow, IntegerPowersAreExact) {
   expectExactPowers<float>(_qorsPow);
 }
 
+// Near -1 the largest odd exponents still have results of ordinary size.
+template <class T>
+void expectSignsOfLargeExponents(Binary<T> entry) {
+  constexpr int kDigits = std::numeric_limits<T>::digits;
+  const T x = 1 - std::ldexp(T{1}, -kDigits);
+  for (int k = kDigits - 3; k <= kDigits + 1; ++k) {
+    for (const int offset : {-1, 0, 1}) {
+      const T y = std::ldexp(T{1}, k) + offset;
+      const bool odd = std::fmod(y, T{2}) == 1;
+      const T power = run(entry, x, y).value;
+      EXPECT_EQ(run(entry, -x, y), Result<T>{odd ? -power : power}) << y;
+    }
+  }
+}
+
+TEST(Pow, SignsOfLargeExponents) {
+  expectSignsOfLargeExponents<double>(_qordPow);
+  expectSignsOfLargeExponents<float>(_qorsPow);
+}
+
 // Every kind of base with every kind of exponent, a row a base. "!" stands for a domain error, "x"
 // and "y" for the argument itself, "*" for an ordinary result.
 template <class T>

@@ -42,10 +42,10 @@ struct LogD {
 // sooner than it comes out of a vector register, and all the rest waits for it.
 inline unsigned pieceOf(const double* x) { return (bits(*x) - kFirst) >> 45 & 127; }
 
-// log2(x * 2^exponent) for two normal positive numbers.
+// log2|x * 2^exponent| for two normal numbers.
 inline LogD log2Of(const double* x, int exponent = 0) {
   constexpr double kToSixteenBits = 0x1.8p36;
-  const Pattern2 fromFirst = (Pattern2)load(x) + (bits(1.0) - kFirst);
+  const Pattern2 fromFirst = (Pattern2)magnitude(load(x)) + (bits(1.0) - kFirst);
   const Double2 whole = (Double2)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
   const Double2 z = (Double2)((fromFirst & kFraction) + kFirst);
   const unsigned piece0 = pieceOf(x), piece1 = pieceOf(x + 1);
@@ -88,22 +88,22 @@ inline PowerD power(LogD log, Double2 y) {
   return {exponent, (Pattern2)row.second + ((Pattern2)shifted << 44), row.first + r * series};
 }
 
+// |x|^y for lanes that the mask answered doesn't name.
 inline int powFast(Double2 x, LogD log, Double2 y, Double2& z) {
   const PowerD p = power(log, y);
   const Double2 scale = (Double2)p.scale;
   z = scale + scale * p.rest;
-  constexpr std::int32_t kNormal = 0x7FE00000 - 0x80000000, kLimit = 0x408F9000;  // 1010
-  const Int4 xWord = (Int4)((UInt4)x - 0x80100000);
+  // By the upper words: |x| is normal, and the result far from the ends of the range.
+  const Int4 xWord = (Int4)(((UInt4)x << 1) - 0x80200000);
   const Int4 exponentWord = (Int4)magnitude(p.exponent);
-  return mask((Long2)((xWord > kNormal - 1) | (exponentWord > kLimit - 1)));
+  constexpr std::int32_t kLastNormal = 0x7FBFFFFF, kLimit = 0x408F9000;  // 1010
+  return mask((Long2)((xWord > kLastNormal) | (exponentWord > kLimit)));
 }
 
 // Extended precision holds the result until its last rounding.
 RUD_LOOP double powAtTheEnds(const LogD& log, double y) {
   constexpr std::uint64_t kAway = std::uint64_t{256} << 52;
   const PowerD p = power(log, Double2{y, y});
-  if (p.exponent[0] > 1024.5) return kInfinity<double>;
-  if (p.exponent[0] < -1100) return 0;
   const bool small = p.exponent[0] < 0;
   const long double scale = fromBits<double>(p.scale[0] + (small ? kAway : -kAway));
   return static_cast<double>((scale + scale * p.rest[0]) * (small ? 0x1p-256L : 0x1p256L));
@@ -113,6 +113,9 @@ double powPositive(double x, double y) {
   const Normalized<double> parts = normalizeBits(x);
   const double both[] = {parts.significand, parts.significand};
   const LogD log = log2Of(both, parts.exponent);
+  const double exponent = log.high[0] * y;
+  if (exponent > 1024.5) return kInfinity<double>;
+  if (exponent < -1100) return 0;
   Double2 z;
   if (!powFast(load(both), log, Double2{y, y}, z)) return z[0];
   const X87Scope extended(Precision::extended);
@@ -134,7 +137,7 @@ inline Double2 log2Of(Double2 z, Double2 whole, Pairs row) {
 }
 
 inline LogS log2Of(const float* x, int exponent = 0) {
-  const UInt4 fromFirst = (UInt4)load(x) - kFirstPiece;
+  const UInt4 fromFirst = (UInt4)magnitude(load(x)) - kFirstPiece;
   const Int4 whole = ((Int4)fromFirst >> 23) + exponent;
   const Float4 z = (Float4)((fromFirst & 0x7FFFFF) + kFirstPiece);
   const __m128i upperWhole = _mm_unpackhi_epi64((__m128i)whole, (__m128i)whole);
@@ -156,10 +159,10 @@ inline Double2 exp2Of(Double2 t) {
 inline int powFast(Float4 x, LogS log, Float4 y, Float4& z) {
   const Double2 lower = log.lower * lowerHalf(y), upper = log.upper * upperHalf(y);
   z = narrow(exp2Of(lower), exp2Of(upper));
-  constexpr std::int32_t kNormal = 0x7F000000 - 0x80000000, kLimit = 0x405F8000;  // 126
-  const Int4 xWord = (Int4)((UInt4)x - 0x80800000);
+  const Int4 xWord = (Int4)(((UInt4)x << 1) - 0x81000000);
   const Int4 exponentWord = (Int4)_mm_shuffle_ps((Float4)lower, (Float4)upper, 0xDD);
-  return mask((xWord > kNormal - 1) | ((exponentWord & 0x7FFFFFFF) > kLimit - 1));
+  constexpr std::int32_t kLastNormal = 0x7DFFFFFF, kLimit = 0x405F7FFF;  // below 126
+  return mask((xWord > kLastNormal) | ((exponentWord & 0x7FFFFFFF) > kLimit));
 }
 
 // The ends of the range are left to double precision: a subnormal result that lies halfway between
@@ -167,8 +170,12 @@ inline int powFast(Float4 x, LogS log, Float4 y, Float4& z) {
 float powPositive(float x, float y) {
   const Normalized<float> parts = normalizeBits(x);
   const float s = parts.significand, all[] = {s, s, s, s};
+  const LogS log = log2Of(all, parts.exponent);
+  const double exponent = log.lower[0] * y;
+  if (exponent > 129) return kInfinity<float>;
+  if (exponent < -151) return 0;
   Float4 z;
-  if (!powFast(load(all), log2Of(all, parts.exponent), Float4{y, y, y, y}, z)) return z[0];
+  if (!powFast(load(all), log, Float4{y, y, y, y}, z)) return z[0];
   return static_cast<float>(powPositive(s * powerOfTwo<double>(parts.exponent), double{y}));
 }
 
@@ -213,6 +220,27 @@ Outcome<T> powQuieting(T x, T y) {
   return isNan(outcome.value) ? Outcome<T>{quieted(outcome.value), outcome.status} : outcome;
 }
 
+// z = |x|^y gets the sign of x^y in lanes with a negative x. Answers those whose y is no integer or
+// a large one.
+template <class T>
+inline int applySign(Lanes<T> x, Lanes<T> y, Lanes<T>& z) {
+  constexpr int kDigits = Format<T>::kFraction;
+  constexpr T kToInteger = BitsOf<T>{3} << (kDigits - 1);
+  const Lanes<T> shifted = y + kToInteger;
+  const auto odd = bits(shifted) << (sizeof(T) * 8 - 1);
+  z = fromBits(bits(z) ^ (bits(x) & odd));
+  const int careful = mask(shifted - kToInteger != y) | outside(magnitude(y), 1, kToInteger / 3);
+  return careful & mask(bits(x));
+}
+
+template <class T, class Log>
+inline int powRegister(Lanes<T> x, Log log, Lanes<T> y, Lanes<T>& z) {
+  int marked = powFast(x, log, y, z);
+  if (mask(bits(x))) [[unlikely]]
+    marked |= applySign<T>(x, y, z);
+  return marked;
+}
+
 // r = a^y, where y moves on by a step of 1 or 0 for each element. The logarithms of a few registers
 // come first, then their powers: a loop over both would be one long chain of dependent steps, of
 // which the processor overlaps too few.
@@ -229,7 +257,7 @@ RUD_LOOP void powLoop(std::int32_t count, const Arrays<T>& arrays, const T* y, s
     for (std::ptrdiff_t k = 0; k < registers; ++k, i += kWidth) {
       const Lanes<T> x = load(arrays.a + i), exponents = load(y + i * step);
       Lanes<T> result;
-      const int marked = powFast(x, logs[k], exponents, result);
+      const int marked = powRegister<T>(x, logs[k], exponents, result);
       store(arrays.r1 + i, result);
       if (marked) [[unlikely]]
         blocks::finishLanes(arrays, i, marked, x, exponents, careful);
@@ -245,10 +273,11 @@ RUD_LOOP void powLoop(std::int32_t count, const Arrays<T>& arrays, const T* y, s
     lastX[lane] = arrays.a[from];
     lastY[lane] = y[from * step];
   }
+  const Lanes<T> x = load(lastX), exponents = load(lastY);
   Lanes<T> result;
-  const int marked = powFast(load(lastX), log2Of(lastX), load(lastY), result) & ((1 << rest) - 1);
+  const int marked = powRegister<T>(x, log2Of(lastX), exponents, result) & ((1 << rest) - 1);
   for (std::ptrdiff_t lane = 0; lane < rest; ++lane) arrays.r1[i + lane] = result[lane];
-  if (marked) blocks::finishLanes(arrays, i, marked, load(lastX), load(lastY), careful);
+  if (marked) blocks::finishLanes(arrays, i, marked, x, exponents, careful);
 }
 
 // ---- An array of exponents ----
