@@ -16,17 +16,17 @@ constexpr std::uint32_t kPiece = (1 << 23) / kPieces;
 constexpr std::uint32_t kFirst = std::bit_cast<std::uint32_t>(1.0f) - kPiece * 74 - kPiece * 2 / 3;
 
 // A number c for each piece, such that c*z - scale is small for all z in it, and the largest
-// |c*z - scale|. The number has the given count of digits after the point.
+// |c*z - scale|. c has the given number of binary places.
 struct Centres {
   std::vector<double> c;
   Real widest = 0;
 
-  Centres(double scale, int digits) {
+  Centres(double scale, int places) {
     for (int j = 0; j < kPieces; ++j) {
       const Real from = std::bit_cast<float>(kFirst + j * kPiece);
       const Real to = std::bit_cast<float>(kFirst + (j + 1) * kPiece);
       const Real middle = from <= 1 && 1 < to ? 1 : (from + to) / 2;
-      c.push_back(static_cast<double>(ldexpq(rintq(ldexpq(scale / middle, digits)), -digits)));
+      c.push_back(static_cast<double>(ldexpq(rintq(ldexpq(scale / middle, places)), -places)));
       widest = std::max({widest, scale - c[j] * from, c[j] * to - scale});
     }
   }

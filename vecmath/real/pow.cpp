@@ -31,7 +31,7 @@ inline Pairs rowsOf(const double (*rows)[2], unsigned row0, unsigned row1) {
 
 // ---- Double ----
 
-constexpr std::uint64_t kFraction = (std::uint64_t{1} << 52) - 1;
+constexpr std::uint64_t kFractionMask = (std::uint64_t{1} << 52) - 1;
 constexpr std::uint64_t kFirst = bits(double{fromBits<float>(kFirstPiece)});
 
 struct LogD {
@@ -47,7 +47,7 @@ inline LogD log2Of(const double* x, int exponent = 0) {
   constexpr double kToSixteenBits = 0x1.8p36;
   const Pattern2 fromFirst = (Pattern2)magnitude(load(x)) + (bits(1.0) - kFirst);
   const Double2 whole = (Double2)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
-  const Double2 z = (Double2)((fromFirst & kFraction) + kFirst);
+  const Double2 z = (Double2)((fromFirst & kFractionMask) + kFirst);
   const unsigned piece0 = pieceOf(x), piece1 = pieceOf(x + 1);
   const Pairs row = rowsOf(kLog2Rows, piece0, piece1);
   const Double2 tail = {kLog2Tails[piece0], kLog2Tails[piece1]};
@@ -88,7 +88,7 @@ inline PowerD power(LogD log, Double2 y) {
   return {exponent, (Pattern2)row.second + ((Pattern2)shifted << 44), row.first + r * series};
 }
 
-// |x|^y for lanes that the mask answered doesn't name.
+// z = |x|^y, except in the lanes of the mask that it answers.
 inline int powFast(Double2 x, LogD log, Double2 y, Double2& z) {
   const PowerD p = power(log, y);
   const Double2 scale = (Double2)p.scale;
@@ -109,6 +109,7 @@ RUD_LOOP double powAtTheEnds(const LogD& log, double y) {
   return static_cast<double>((scale + scale * p.rest[0]) * (small ? 0x1p-256L : 0x1p256L));
 }
 
+// For positive finite numbers x of any size and finite y.
 double powPositive(double x, double y) {
   const Normalized<double> parts = normalizeBits(x);
   const double both[] = {parts.significand, parts.significand};
@@ -220,17 +221,16 @@ Outcome<T> powQuieting(T x, T y) {
   return isNan(outcome.value) ? Outcome<T>{quieted(outcome.value), outcome.status} : outcome;
 }
 
-// z = |x|^y gets the sign of x^y in lanes with a negative x. Answers those whose y is no integer or
-// a large one.
+// Gives z = |x|^y the sign of x^y where x is negative. Answers the lanes where it can't, because y
+// is 0, large or no integer.
 template <class T>
 inline int applySign(Lanes<T> x, Lanes<T> y, Lanes<T>& z) {
-  constexpr int kDigits = Format<T>::kFraction;
-  constexpr T kToInteger = BitsOf<T>{3} << (kDigits - 1);
+  constexpr T kLarge = BitsOf<T>{1} << (Format<T>::kFraction - 1);
+  constexpr T kToInteger = 3 * kLarge;
   const Lanes<T> shifted = y + kToInteger;
   const auto odd = bits(shifted) << (sizeof(T) * 8 - 1);
   z = fromBits(bits(z) ^ (bits(x) & odd));
-  const int careful = mask(shifted - kToInteger != y) | outside(magnitude(y), 1, kToInteger / 3);
-  return careful & mask(bits(x));
+  return mask(bits(x)) & (mask(shifted - kToInteger != y) | outside(magnitude(y), 1, kLarge));
 }
 
 template <class T, class Log>
