@@ -3,7 +3,7 @@
 // log2 x = the exponent + the logarithm of a table's number near the significand + a short series
 // in w, which is what is left over. Double: the sum is kept as two numbers, with w and its square
 // exact; the first of them has 26 bits, so that its product with the upper half of y is exact. The
-// power of two then goes as in exp.cpp. Single: the same in plain double.
+// power of two then goes as in exp.h. Single: the same in plain double.
 //
 // Worst error measured: double 0.56 ulp, single 0.52 ulp, both near 1 with a huge exponent.
 
@@ -13,16 +13,14 @@
 #include "vecmath/frame/kernel.h"
 #include "vecmath/real/bits.h"
 #include "vecmath/real/blocks.h"
+#include "vecmath/real/exp.h"
 #include "vecmath/real/lanewise.h"
-#include "vecmath/real/roots.h"
+#include "vecmath/real/sums.h"
 
 namespace rud {
 namespace {
 
-#include "tables/exp.inc"
 #include "tables/pow.inc"
-
-using UInt4 = std::uint32_t __attribute__((vector_size(16)));
 
 inline Pairs rowsOf(const double (*rows)[2], unsigned row0, unsigned row1) {
   const __m128d pair0 = _mm_load_pd(rows[row0]), pair1 = _mm_load_pd(rows[row1]);
@@ -34,16 +32,12 @@ inline Pairs rowsOf(const double (*rows)[2], unsigned row0, unsigned row1) {
 constexpr std::uint64_t kFractionMask = (std::uint64_t{1} << 52) - 1;
 constexpr std::uint64_t kFirst = bits(double{fromBits<float>(kFirstPiece)});
 
-struct LogD {
-  Double2 high, low;  // 26 bits, and the rest
-};
-
 // The piece of the tables that a number belongs to. Taken from memory: the integer unit has it
 // sooner than it comes out of a vector register, and all the rest waits for it.
 inline unsigned pieceOf(const double* x) { return (bits(*x) - kFirst) >> 45 & 127; }
 
-// log2|x * 2^exponent| for two normal numbers.
-inline LogD log2Of(const double* x, int exponent = 0) {
+// log2|x * 2^exponent| for two normal numbers. The high part has 26 bits.
+inline Sum log2Of(const double* x, int exponent = 0) {
   constexpr double kToSixteenBits = 0x1.8p36;
   const Pattern2 fromFirst = (Pattern2)magnitude(load(x)) + (bits(1.0) - kFirst);
   const Double2 whole = (Double2)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
@@ -76,7 +70,7 @@ struct PowerD {
   Double2 rest;
 };
 
-inline PowerD power(LogD log, Double2 y) {
+inline PowerD power(Sum log, Double2 y) {
   constexpr double kToStep = 0x1.8p44;  // rounds to 1/256
   const Double2 yHigh = upperPart(y);
   const Double2 exponent = log.high * yHigh;
@@ -89,19 +83,19 @@ inline PowerD power(LogD log, Double2 y) {
 }
 
 // z = |x|^y, except in the lanes of the mask that it answers.
-inline int powFast(Double2 x, LogD log, Double2 y, Double2& z) {
+inline int powFast(Double2 x, Sum log, Double2 y, Double2& z) {
   const PowerD p = power(log, y);
   const Double2 scale = (Double2)p.scale;
   z = scale + scale * p.rest;
   // By the upper words: |x| is normal, and the result far from the ends of the range.
-  const Int4 xWord = (Int4)(((UInt4)x << 1) - 0x80200000);
+  const Int4 xWord = (Int4)(((Pattern4)x << 1) - 0x80200000);
   const Int4 exponentWord = (Int4)magnitude(p.exponent);
   constexpr std::int32_t kLastNormal = 0x7FBFFFFF, kLimit = 0x408F9000;  // 1010
   return mask((Long2)((xWord > kLastNormal) | (exponentWord > kLimit)));
 }
 
 // Extended precision holds the result until its last rounding.
-RUD_LOOP double powAtTheEnds(const LogD& log, double y) {
+RUD_LOOP double powAtTheEnds(const Sum& log, double y) {
   constexpr std::uint64_t kAway = std::uint64_t{256} << 52;
   const PowerD p = power(log, Double2{y, y});
   const bool small = p.exponent[0] < 0;
@@ -113,7 +107,7 @@ RUD_LOOP double powAtTheEnds(const LogD& log, double y) {
 double powPositive(double x, double y) {
   const Normalized<double> parts = normalizeBits(x);
   const double both[] = {parts.significand, parts.significand};
-  const LogD log = log2Of(both, parts.exponent);
+  const Sum log = log2Of(both, parts.exponent);
   const double exponent = log.high[0] * y;
   if (exponent > 1024.5) return kInfinity<double>;
   if (exponent < -1100) return 0;
@@ -138,7 +132,7 @@ inline Double2 log2Of(Double2 z, Double2 whole, Pairs row) {
 }
 
 inline LogS log2Of(const float* x, int exponent = 0) {
-  const UInt4 fromFirst = (UInt4)magnitude(load(x)) - kFirstPiece;
+  const Pattern4 fromFirst = (Pattern4)magnitude(load(x)) - kFirstPiece;
   const Int4 whole = ((Int4)fromFirst >> 23) + exponent;
   const Float4 z = (Float4)((fromFirst & 0x7FFFFF) + kFirstPiece);
   const __m128i upperWhole = _mm_unpackhi_epi64((__m128i)whole, (__m128i)whole);
@@ -160,7 +154,7 @@ inline Double2 exp2Of(Double2 t) {
 inline int powFast(Float4 x, LogS log, Float4 y, Float4& z) {
   const Double2 lower = log.lower * lowerHalf(y), upper = log.upper * upperHalf(y);
   z = narrow(exp2Of(lower), exp2Of(upper));
-  const Int4 xWord = (Int4)(((UInt4)x << 1) - 0x81000000);
+  const Int4 xWord = (Int4)(((Pattern4)x << 1) - 0x81000000);
   const Int4 exponentWord = (Int4)_mm_shuffle_ps((Float4)lower, (Float4)upper, 0xDD);
   constexpr std::int32_t kLastNormal = 0x7DFFFFFF, kLimit = 0x405F7FFF;  // below 126
   return mask((xWord > kLastNormal) | ((exponentWord & 0x7FFFFFFF) > kLimit));
