@@ -191,6 +191,11 @@ RUD_VEC_UNARY(InvCbrt) /* a^(-1/3), likewise */
 RUD_VEC_UNARY(Pow2o3)  /* a^(2/3), the square of the cube root */
 RUD_VEC_UNARY(Pow3o2)  /* a^(3/2) */
 RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the range */
+RUD_VEC_BINARY(Pow)    /* a^b */
+/* a^b with one b for all elements. For b = -1, 0.5, -0.5 and 1.5 this is Inv, Sqrt, InvSqrt and
+ * Pow3o2, with their reports. */
+RUD_VEC_FUNCTION(s, Powx, _21, _11, int32_t n, const float* a, float b, float* r)
+RUD_VEC_FUNCTION(d, Powx, _50, _26, int32_t n, const double* a, double b, double* r)
 
 /* Trigonometric functions and their inverses */
 RUD_VEC_UNARY(Sin)          /* sin a */
