@@ -86,7 +86,7 @@ void draw(State& state, std::uint64_t count, Take take) {
 }
 
 template <class State>
-std::int32_t deliverWords(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+std::int32_t deliver(StreamState* stream, std::int32_t n, std::uint32_t* r) {
   State& state = stateOf<State>(stream);
   draw(state, std::max(n, 0), [&](const std::uint32_t* words, std::ptrdiff_t count) {
     temper(state, words, count, r);
@@ -181,15 +181,6 @@ int32_t __nepBRngMT19937InitStream(int32_t method, StreamState* stream, int32_t 
       },
       [] { return RngStatusNoLeapfrog; }, [&] { return skip(state, skipCount(params)); });
 }
-int32_t __nepsBRngMT19937(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver<Mt19937State>(stream, n, r, a, b);
-}
-int32_t __nepdBRngMT19937(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver<Mt19937State>(stream, n, r, a, b);
-}
-int32_t __nepiBRngMT19937(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliverWords<Mt19937State>(stream, n, r);
-}
 
 int32_t __nepBRngMT2203InitStream(int32_t method, StreamState* stream, int32_t n,
                                   const uint32_t* params) {
@@ -206,12 +197,6 @@ int32_t __nepBRngMT2203InitStream(int32_t method, StreamState* stream, int32_t n
       },
       [] { return RngStatusNoLeapfrog; }, [] { return RngStatusNoSkipAhead; });
 }
-int32_t __nepsBRngMT2203(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver<Mt2203State>(stream, n, r, a, b);
-}
-int32_t __nepdBRngMT2203(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver<Mt2203State>(stream, n, r, a, b);
-}
-int32_t __nepiBRngMT2203(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliverWords<Mt2203State>(stream, n, r);
-}
+
+RUD_GENERATOR_OUTPUTS(MT19937, deliver<Mt19937State>);
+RUD_GENERATOR_OUTPUTS(MT2203, deliver<Mt2203State>);

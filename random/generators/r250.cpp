@@ -64,6 +64,14 @@ std::int32_t seed(R250State& state, std::int32_t n, const std::uint32_t* params)
   return RngStatusOk;
 }
 
+template <class T>
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, T a, T b) {
+  return deliver(stream, n, r, FromLow(a, b));
+}
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  return deliver(stream, n, r, kAsTheyAre);
+}
+
 }  // namespace
 
 bool r250StateValid(const StreamState* stream) {
@@ -81,12 +89,5 @@ int32_t __nepBRngR250InitStream(int32_t method, StreamState* stream, int32_t n,
       method, [&] { return seed(stateOf(stream), n, params); }, [] { return RngStatusNoLeapfrog; },
       [] { return RngStatusNoSkipAhead; });
 }
-int32_t __nepsBRngR250(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver(stream, n, r, FromLow(a, b));
-}
-int32_t __nepdBRngR250(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver(stream, n, r, FromLow(a, b));
-}
-int32_t __nepiBRngR250(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stream, n, r, kAsTheyAre);
-}
+
+RUD_GENERATOR_OUTPUTS(R250, draw);

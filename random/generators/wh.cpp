@@ -60,7 +60,7 @@ void produce(WhState* state, std::ptrdiff_t n, Take take) {
 }
 
 template <class T>
-std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, double a, double b) {
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b) {
   if (n <= 0) return RngStatusOk;
   const double* inverse = RngWhReciprocals[setOf(stream)];
   const double width = b - a;
@@ -75,6 +75,18 @@ std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, double a, double
               results[l] = static_cast<T>(fraction * width + a);
             }
             for (std::ptrdiff_t l = 0; l < count; ++l) *r++ = results[l];
+          });
+  return RngStatusOk;
+}
+
+// Four words an output, the components.
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  if (n <= 0) return RngStatusOk;
+  produce(reinterpret_cast<WhState*>(stream), n,
+          [&](const double(&x)[kComponents][kLanes], std::ptrdiff_t count) {
+            for (std::ptrdiff_t l = 0; l < count; ++l) {
+              for (int j = 0; j < kComponents; ++j) *r++ = static_cast<std::uint32_t>(x[j][l]);
+            }
           });
   return RngStatusOk;
 }
@@ -118,20 +130,4 @@ int32_t __nepBRngWHInitStream(int32_t method, StreamState* stream, int32_t n,
       });
 }
 
-int32_t __nepsBRngWH(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepdBRngWH(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return uniform(stream, n, r, a, b);
-}
-// Four words an output, the components.
-int32_t __nepiBRngWH(StreamState* stream, int32_t n, uint32_t* r) {
-  if (n <= 0) return RngStatusOk;
-  produce(reinterpret_cast<WhState*>(stream), n,
-          [&](const double(&x)[kComponents][kLanes], std::ptrdiff_t count) {
-            for (std::ptrdiff_t l = 0; l < count; ++l) {
-              for (int j = 0; j < kComponents; ++j) *r++ = static_cast<std::uint32_t>(x[j][l]);
-            }
-          });
-  return RngStatusOk;
-}
+RUD_GENERATOR_OUTPUTS(WH, draw);

@@ -146,6 +146,11 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
   });
 }
 
+template <class... Arguments>
+std::int32_t draw(StreamState* stream, Arguments... arguments) {
+  return deliver(stateOf(stream), tablesOf(stream), arguments...);
+}
+
 }  // namespace
 
 bool niederrStateValid(const StreamState* stream) {
@@ -167,12 +172,4 @@ int32_t __nepBRngNiederrInitStream(int32_t method, StreamState* stream, int32_t 
       [&] { return skipValues(stateOf(stream), tablesOf(stream), n, skipCount(params)); });
 }
 
-int32_t __nepsBRngNiederr(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepdBRngNiederr(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepiBRngNiederr(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r);
-}
+RUD_GENERATOR_OUTPUTS(Niederr, draw);

@@ -219,6 +219,11 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
   return seedState(state, d > kLimit ? 1 : d, ownPolynomial, ownStart);
 }
 
+template <class... Arguments>
+std::int32_t draw(StreamState* stream, Arguments... arguments) {
+  return deliver(stateOf(stream), tablesOf(stream), arguments...);
+}
+
 }  // namespace
 
 bool sobolStateValid(const StreamState* stream) {
@@ -240,12 +245,4 @@ int32_t __nepBRngSobolInitStream(int32_t method, StreamState* stream, int32_t n,
       [&] { return skipValues(stateOf(stream), tablesOf(stream), n, skipCount(params)); });
 }
 
-int32_t __nepsBRngSobol(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepdBRngSobol(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepiBRngSobol(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r);
-}
+RUD_GENERATOR_OUTPUTS(Sobol, draw);
