@@ -168,8 +168,6 @@ std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, double
   });
 }
 
-}  // namespace
-
 std::int32_t __nepiPoissonRejection(StreamState* stream, std::int32_t n, std::int32_t* r,
                                     double mu) {
   if (!(mu >= 0 && std::isfinite(mu))) return RngStatusInvalidArgument;
@@ -182,4 +180,14 @@ std::int32_t __nepiPoissonRejection(StreamState* stream, std::int32_t n, std::in
   return RngStatusOk;
 }
 
+}  // namespace
 }  // namespace rud
+
+using namespace rud;
+
+int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r,
+                        double lambda) {
+  return method == RngPoissonRejection
+             ? __nepiPoissonRejection(stream, n, r, lambda)
+             : __nepiPoissonGaussianTransform(stream, n, r, lambda);
+}

@@ -1,4 +1,4 @@
-// For random/distributions: the two methods of Poisson variates with one mean.
+// For random/distributions: the fast method of Poisson variates with one mean.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,6 @@
 
 namespace rud {
 
-std::int32_t __nepiPoissonRejection(StreamState* stream, std::int32_t n, std::int32_t* r,
-                                    double mu);
 std::int32_t __nepiPoissonGaussianTransform(StreamState* stream, std::int32_t n, std::int32_t* r,
                                             double lambda);
 

@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "random/distributions/batches.h"
+#include "random/distributions/counts.h"
 
 namespace rud {
 
@@ -84,7 +85,7 @@ std::int32_t drawUnderTriangle(StreamState* stream, std::int32_t n, std::int32_t
           candidates[accepted] = candidates[i];
           accepted += candidates[i] >= 0;
         }
-        for (std::ptrdiff_t i = 0; i < accepted; ++i) r[i] = toCount(candidates[i]);
+        toCounts(accepted, candidates, r, [](Float4 x) { return x; });
         return accepted;
       });
 }

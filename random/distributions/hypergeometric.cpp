@@ -1,0 +1,321 @@
+// Hypergeometric variates: marked elements in a sample of s out of l, m of which are marked.
+//
+// Samples and marks larger than half the population change places with what they leave over. What
+// is computed for the parameters is kept with the stream.
+//
+//   mode below 40   inversion of the distribution function
+//   from 40 on      acceptance and rejection, scheme H2PE (V. Kachitvichyanukul, B. W. Schmeiser:
+//                   Computer generation of hypergeometric random variates)
+
+#include <algorithm>
+#include <cstddef>
+
+#include "random/distributions/factorial.h"
+#include "random/distributions/inversion.h"
+#include "random/distributions/records.h"
+#include "random/distributions/triangle.h"
+
+namespace rud {
+namespace {
+
+constexpr std::int32_t kSmallMode = 40;
+constexpr std::int32_t kRatioRange = 16000;  // up to it candidates are tested by products of ratios
+constexpr std::int32_t kMostPairs = 1024;
+
+// ln k! summed over four numbers, whose total is given.
+double __nepSumLogFactorials(const std::int32_t (&k)[4], double total) {
+  if (*std::min_element(k, k + 4) < 16) {
+    return lnFactorial(k[0]) + lnFactorial(k[1]) + lnFactorial(k[2]) + lnFactorial(k[3]);
+  }
+  double logs[4], leading = 0, inverses = 0, cubes = 0;
+  std::copy(k, k + 4, logs);
+  kernel(rud_qor_kernel_dLn_ttab, kSlotHA, 4, logs, logs);
+  for (int i = 0; i < 4; ++i) {
+    const double a = 1.0 / k[i];
+    leading += (k[i] + 0.5) * logs[i];
+    inverses += a;
+    cubes += a * a * a;
+  }
+  return leading + 4 * kLnRootTwoPi + 1.0 / 12 * inverses - total - 1.0 / 360 * cubes;
+}
+
+// The parameters as given, and as the methods see them: the law of s1 out of m1 + m2 with m1
+// marked, neither more than half.
+//
+//   f(y + 1) / f(y) = (m1 - y)(s1 - y) / ((y + 1)(rest + y + 1)),   rest = m2 - s1
+struct Population {
+  std::int32_t l, s, m;
+  std::int32_t m1 = std::min(m, l - m), m2 = l - m1;
+  bool sampled = s < l - s;  // else the sample is what it leaves over
+  std::int32_t s1 = sampled ? s : l - s;
+  std::int32_t rest = m2 - s1, upper = std::min(m1, s1);
+  std::int32_t mode = truncI32(static_cast<float>(m1 + 1) * static_cast<float>(s1 + 1) /
+                               static_cast<float>(l + 2.0));
+
+  std::int32_t original(std::int32_t y) const {
+    if (sampled) return m <= l - m ? y : s - y;
+    return m <= l - m ? m - y : y + (s - (l - m));
+  }
+};
+
+struct HypergeometricKey {
+  double l, m, s;
+
+  explicit HypergeometricKey(const Population& p) : l(p.l), m(p.m), s(p.s) {}
+  bool operator==(const HypergeometricKey& other) const = default;
+};
+
+// The stream's record for these parameters, made by build(record) where there is none. Streams and
+// their images keep it; its layout is fixed. Null when there is no memory.
+template <class Record, class Valid, class Build>
+const Record* recordFor(StreamState* stream, const Population& p, std::size_t size, Valid valid,
+                        Build build) {
+  const HypergeometricKey key(p);
+  if (const ChunkNode* node = findChunk(stream, RngChunkHypergeometric)) {
+    const auto* record = static_cast<const Record*>(node->data);
+    if (node->size >= size && record->key == key && valid(*record)) return record;
+    __nepDeleteChunksById(stream, RngChunkHypergeometric);
+  }
+  auto block = Block<std::uint8_t>::takeZeroed(size);
+  if (!block) return nullptr;
+  auto* record = reinterpret_cast<Record*>(block.get());
+  record->key = key;
+  build(*record);
+  if (__nepAddChunk(stream, RngChunkHypergeometric, nullptr, record,
+                    static_cast<std::uint32_t>(size))) {
+    return nullptr;
+  }
+  block.release();
+  return record;
+}
+
+// ---- Inversion ----
+
+struct HypergeometricTableRecord {
+  HypergeometricKey key;
+  double length, mode;
+
+  // The distribution function follows, with room for all up to Population::upper.
+  double* cdf() { return reinterpret_cast<double*>(this + 1); }
+  const double* cdf() const { return reinterpret_cast<const double*>(this + 1); }
+};
+static_assert(sizeof(HypergeometricTableRecord) == 40);
+
+void tabulate(HypergeometricTableRecord& record, const Population& p) {
+  double* cdf = record.cdf();
+  double f = valueOf(rud_qor_kernel_dExp_ttab, lnFactorial(p.m2) + lnFactorial(p.l - p.s1) -
+                                                   lnFactorial(p.rest) - lnFactorial(p.l));
+  // Sums from below up to the mode; above it, 1 less the sum from above.
+  cdf[0] = f;
+  std::int32_t last = 0;
+  for (double y = 0; y < p.upper; ++y) {
+    f *= (p.m1 - y) * (p.s1 - y) / ((y + (1.0 + p.rest)) * (y + 1));
+    if (last >= p.mode && f < 0x1p-52) break;
+    ++last;
+    cdf[last] = last > p.mode ? f : cdf[last - 1] + f;
+  }
+  double above = cdf[last];
+  cdf[last] = 1;
+  for (std::int32_t j = last - 1; j > p.mode; --j) {
+    const double next = cdf[j];
+    cdf[j] = cdf[j + 1] - above;
+    above = next;
+  }
+  record.length = last + 1;
+  record.mode = p.mode;
+}
+
+std::int32_t invert(StreamState* stream, std::int32_t n, std::int32_t* r, const Population& p) {
+  const auto* record = recordFor<HypergeometricTableRecord>(
+      stream, p, 48 + sizeof(double) * p.upper,
+      [&](const auto& record) { return record.length >= 1 && record.length <= p.upper + 1.0; },
+      [&](auto& record) { tabulate(record, p); });
+  if (!record) return RngStatusNoMemory;
+  const auto length = static_cast<std::int32_t>(record->length);
+  const CdfSearch search(record->cdf(), length, n);
+  return drawInverted<2048>(stream, n, r,
+                            [&](double u) { return std::min(search(u), length - 1); });
+}
+
+// ---- Rejection, in single precision ----
+
+struct HypergeometricSetupRecord {
+  HypergeometricKey key;
+  float p1, p2, p3;  // areas: rectangle around the mode, with left tail, all
+  float xL, xR;      // the rectangle's ends
+  float xm, xn, xk, nm;
+  float lambdaL, lambdaR, invLambdaL, invLambdaR;
+  float unused;
+  double atMode;   // the sum of log-factorials
+  float down[64];  // f(mode - 1 - k) / f(mode)
+  float up[64];    // f(mode + 1 + k) / f(mode)
+};
+static_assert(sizeof(HypergeometricSetupRecord) == 600 &&
+              offsetof(HypergeometricSetupRecord, atMode) == 80 &&
+              offsetof(HypergeometricSetupRecord, down) == 88);
+
+double sumLogFactorials(const Population& p, std::int32_t y) {
+  return __nepSumLogFactorials({y, p.m1 - y, p.s1 - y, p.rest + y}, p.l);
+}
+
+// Ratios of neighbouring probabilities and what they are made of, all in single precision.
+struct Ratios {
+  float m1, s1, rest;
+
+  explicit Ratios(const Population& p)
+      : m1(static_cast<float>(p.m1)), s1(static_cast<float>(p.s1)),
+        rest(static_cast<float>(p.m2) - s1) {}
+  // f(x + 1) / f(x) and f(x - 1) / f(x)
+  float up(float x) const { return (m1 - x) * (s1 - x) / ((x + (1 + rest)) * (x + 1)); }
+  float down(float x) const { return (rest + x) * x / ((m1 + 1 - x) * (s1 + 1 - x)); }
+};
+
+void fitHat(HypergeometricSetupRecord& h, const Population& p) {
+  const Ratios ratios(p);
+  const auto l = static_cast<float>(p.l), mode = static_cast<float>(p.mode);
+  const float variance = ratios.m1 * static_cast<float>(p.m2) * static_cast<float>(p.l - p.s1) *
+                         ratios.s1 / static_cast<float>(p.l - 1);
+  const auto deviation = static_cast<float>(__nepdSqrt(variance) / l);
+  const float width = static_cast<float>(truncI32(1.5f * deviation)) + 0.5f;
+  h.xL = (mode + 0.5f) - width;
+  h.xR = width + (mode + 0.5f);
+
+  h.atMode = sumLogFactorials(p, p.mode);
+  const auto ratioAt = [&](std::int32_t y) {
+    return valueOf(rud_qor_kernel_sExp_ttab, static_cast<float>(h.atMode - sumLogFactorials(p, y)));
+  };
+  const float kL = ratioAt(truncI32(h.xL)), kR = ratioAt(truncI32(h.xR) - 1);
+  h.lambdaL = static_cast<float>(-__nepdLn(ratios.down(h.xL)));
+  h.lambdaR = static_cast<float>(-__nepdLn(ratios.up(h.xR - 1)));
+  h.invLambdaL = 1 / h.lambdaL;
+  h.invLambdaR = 1 / h.lambdaR;
+  h.p1 = width + width;
+  h.p2 = kL * h.invLambdaL + h.p1;
+  h.p3 = kR * h.invLambdaR + h.p2;
+  h.xm = mode + 0.5f;
+  h.xn = 0.5f + ratios.m1 - mode;
+  h.xk = 0.5f + ratios.s1 - mode;
+  h.nm = (mode + 0.5f) + ratios.rest;
+  float up = 1, down = 1;
+  for (int j = 0; j < 64; ++j) {
+    h.up[j] = up *= ratios.up(mode + static_cast<float>(j));
+    h.down[j] = down *= ratios.down(mode - static_cast<float>(j));
+  }
+}
+
+// Whether v is at most f(y) / f(mode).
+class HypergeometricTest {
+ public:
+  HypergeometricTest(const HypergeometricSetupRecord& hat, const Population& p)
+      : hat_(hat), p_(p), ratios_(p) {}
+
+  bool operator()(std::int32_t y, float v) const {
+    if (y < 0 || y > p_.upper) return false;
+    return p_.upper <= kRatioRange ? passesRatio(y, v) : passesSeries(y, v);
+  }
+
+ private:
+  // An exact 0 does not pass where there is no probability.
+  bool passesRatio(std::int32_t y, float v) const {
+    const std::int32_t mode = p_.mode, steps = std::abs(y - mode);
+    if (steps == 0) return true;
+    const float* table = y > mode ? hat_.up : hat_.down;
+    if (steps <= 64) return v <= table[steps - 1];
+    float f = table[63];
+    if (y > mode) {
+      for (std::int32_t k = mode + 64; k < y && v < f; ++k) f *= ratios_.up(static_cast<float>(k));
+    } else {
+      for (std::int32_t k = mode - 64; k > y && v < f; --k)
+        f *= ratios_.down(static_cast<float>(k));
+    }
+    return v < f;
+  }
+
+  // Bounds of ln(f(y) / f(mode)) decide nearly always.
+  bool passesSeries(std::int32_t k, float v) const {
+    const auto mode = static_cast<float>(p_.mode), y = static_cast<float>(k);
+    const float y1 = y + 1, ym = y - mode;
+    const float yn = (ratios_.m1 + 1) - y, yk = (ratios_.s1 + 1) - y, nk = ratios_.rest + y1;
+    const float a[4] = {-ym / y1, ym / yn, ym / yk, -ym / nk};
+    const float weights[4] = {hat_.xm, hat_.xn, hat_.xk, hat_.nm};
+
+    const float g = yn * yk / (nk * y1) - 1, g2 = g * g;
+    const float gUpper = ((1 - 0.5f * g) + 1.0f / 3 * g2) * g;
+    const float gLower = gUpper - 0.25f * g2 * g2 / (g < 0 ? 1 + g : 1);
+    float upper = y * gUpper + 0.0034f - mode * gLower, margin = 0;
+    for (int i = 0; i < 4; ++i) {
+      upper += weights[i] * (((1.0f / 3 * a[i] - 0.5f) * a[i] + 1) * a[i]);
+      const float a2 = a[i] * a[i], term = weights[i] * (a2 * a2);
+      margin += a[i] < 0 ? term / (1 + a[i]) : term;
+    }
+    const float lnV = __nepsLn(v);
+    if (lnV > upper) return false;
+    if (lnV < ((y + mode) * (gLower - gUpper) - 0.0078f + upper) - 0.25f * margin) return true;
+    return lnV <= hat_.atMode - sumLogFactorials(p_, k);
+  }
+
+  const HypergeometricSetupRecord& hat_;
+  const Population& p_;
+  Ratios ratios_;
+};
+
+std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, const Population& p) {
+  const auto* record = recordFor<HypergeometricSetupRecord>(
+      stream, p, sizeof(HypergeometricSetupRecord),
+      [](const auto& record) { return areasGrow(&record.p1, 3); },
+      [&](auto& record) { fitHat(record, p); });
+  if (!record) return RngStatusNoMemory;
+  const HypergeometricSetupRecord& h = *record;
+  const HypergeometricTest passes(h, p);
+  return drawAccepted<float, kMostPairs>(
+      stream, n, r, [&](const float* u, std::int32_t pairs, std::int32_t* r) {
+        float logs[kMostPairs];
+        std::int32_t tails = 0;
+        for (std::int32_t i = 0; i < pairs; ++i) {
+          logs[tails] = u[2 * i + 1];
+          tails += u[2 * i] * h.p3 > h.p1;
+        }
+        if (tails > 0) kernel(rud_qor_kernel_sLn_ttab, kSlotLA, tails, logs, logs);
+
+        const float* log = logs;
+        std::int32_t accepted = 0;
+        for (std::int32_t i = 0; i < pairs; ++i) {
+          const float area = u[2 * i] * h.p3;
+          float x, v = u[2 * i + 1];
+          if (area <= h.p1) {
+            x = h.xL + area;
+          } else if (area <= h.p2) {
+            x = h.xL + *log++ * h.invLambdaL;
+            v = h.lambdaL * v * (area - h.p1);
+            if (x < 0) continue;
+          } else {
+            x = h.xR - *log++ * h.invLambdaR;
+            v = h.lambdaR * v * (area - h.p2);
+          }
+          const std::int32_t y = truncI32(x);
+          if (passes(y, v)) r[accepted++] = y;
+        }
+        return accepted;
+      });
+}
+
+}  // namespace
+}  // namespace rud
+
+using namespace rud;
+
+int32_t _nepiRngHypergeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, int32_t l,
+                               int32_t s, int32_t m) {
+  if (l < 0 || s < 0 || s > l || m < 0 || m > l) return RngStatusInvalidArgument;
+  const ErrorFrame frame(__nepRngLogZeroCallback);
+  const Population p = {l, s, m};
+  std::int32_t status = RngStatusOk;
+  if (p.upper == 0) {
+    std::fill_n(r, std::max(n, 0), 0);
+  } else {
+    status = p.mode < kSmallMode ? invert(stream, n, r, p) : reject(stream, n, r, p);
+    if (status < 0) return status;
+  }
+  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = p.original(r[i]);
+  return status;
+}
