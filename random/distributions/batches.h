@@ -29,7 +29,7 @@ T choose(bool yes, T a, T b) {
 // itself, or the stream came from a damaged image with a set-up that no number fits.
 template <class T, int kMostPairs, class Result, class Decide>
 std::int32_t drawAccepted(StreamState* stream, std::int32_t n, Result* r, Decide decide) {
-  constexpr std::int32_t kTooManyPairs = 1 << 22;
+  constexpr std::int32_t kTooManyPairs = 1 << 18;
   T u[2 * kMostPairs];
   std::int32_t status = RngStatusOk, rejected = 0;
   while (n > 0) {

@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "random/distributions/hats.h"
 #include "random/distributions/inversion.h"
 #include "random/distributions/records.h"
-#include "random/distributions/triangle.h"
 
 namespace rud {
 namespace {
@@ -88,12 +88,10 @@ std::int32_t __nepiBinomialInversion(StreamState* stream, std::int32_t n, std::i
     tabulate(record, trials, length);
   }
   const double a = record.inversion.a, s = record.inversion.s;
-  const CdfSearch search(record.inversion.cdf, length, n);
-  return drawInverted<1024>(stream, n, r, [&](double u) {
-    return search(u, [&](double f, std::int32_t k) {
-      return k <= trials.ntrial ? f * (a / k - s) : 0;
-    });
-  });
+  return drawInverted<1024>(
+      stream, n, r, CdfSearch(record.inversion.cdf, length, n, [=](double f, std::int32_t k) {
+        return k <= trials.ntrial ? f * (a / k - s) : 0;
+      }));
 }
 
 // ---- Rejection, in single precision ----
@@ -146,7 +144,12 @@ template <class T>
 class BinomialSeries {
  public:
   BinomialSeries(T ntrial, T m, T s)
-      : s_(s), m_(m), n1_(ntrial + 1), f1_(m + 1), z_(n1_ - m), h_(ntrial + T(0.5) - m),
+      : s_(s),
+        m_(m),
+        n1_(ntrial + 1),
+        f1_(m + 1),
+        z_(n1_ - m),
+        h_(ntrial + T(0.5) - m),
         atMode_(rest(f1_) + rest(z_)) {}
 
   T operator()(T y) const {
@@ -165,7 +168,7 @@ class BinomialSeries {
   T s_, m_, n1_, f1_, z_, h_, atMode_;
 };
 
-// Whether v is at most f(y) / f(m).
+// Compares v with f(y) / f(m).
 class BinomialTest {
  public:
   BinomialTest(const BinomialRejection& hat, const Trials& trials)
@@ -173,44 +176,55 @@ class BinomialTest {
         ntrial_(trials.ntrial),
         m_(truncI32(hat.m)),
         a_(static_cast<float>(trials.ntrial + 1.0) * hat.s),
+        near_(m_, hat.down, hat.up),
         series_(static_cast<float>(trials.ntrial), hat.m, hat.s),
         wideSeries_(trials.ntrial, hat.m, trials.pp / trials.q) {}
 
-  bool operator()(float x, float v) const {
-    const std::int32_t y = truncI32(x);  // negative when x is out of range
-    if (y < 0 || y > ntrial_) return false;
-    const auto k = static_cast<float>(std::abs(std::int64_t{y} - m_));
-    if (k <= 20 || k >= 0.5f * hat_.npq - 1) return passesRatio(y, v);
-
-    // Bounds around the normal approximation decide nearly always.
-    const float rho =
-        (k * hat_.invNpq) * ((((1.0f / 3) * k + 0.625f) * k + 1.0f / 6) * hat_.invNpq + 0.5f);
-    const float t = -(0.5f * k) * k * hat_.invNpq, lnV = __nepsLn(v);
-    if (lnV < t - rho) return true;
-    if (lnV > t + rho) return false;
-    return ntrial_ < kManyTrials ? lnV <= series_(static_cast<float>(y)) : lnV <= wideSeries_(y);
+  void operator()(std::int32_t count, float* x, const float* v) const {
+    const float far = 0.5f * hat_.npq - 1;
+    for (std::int32_t j = 0; j < count; ++j) {
+      const std::int32_t y = truncI32(x[j]);
+      if (y < 0 || y > ntrial_) {
+        x[j] = kRejected;
+        continue;
+      }
+      const auto steps = static_cast<float>(std::abs(y - m_));
+      const bool byRatio = steps <= 20 || steps >= far;
+      const bool passes = !byRatio       ? passesSeries(y, steps, v[j])
+                          : near_.has(y) ? v[j] <= near_[y]
+                                         : passesFar(y, v[j]);
+      x[j] = choose(passes, x[j], kRejected);
+    }
   }
 
  private:
-  bool passesRatio(std::int32_t y, float v) const {
-    if (y == m_) return true;
-    const std::int32_t steps = std::abs(y - m_);
-    const float* ratios = y > m_ ? hat_.up : hat_.down;
-    if (steps <= 32) return v <= ratios[steps - 1];
-    float f = ratios[31];
-    if (y > m_) {
-      for (std::int32_t k = m_ + 32; k < y && v <= f;) f *= a_ / static_cast<float>(++k) - hat_.s;
-    } else {
-      for (std::int32_t k = m_ - 32; k > y && v <= f; --k) {
-        f *= static_cast<float>(k) / (a_ - static_cast<float>(k) * hat_.s);
-      }
+  bool passesFar(std::int32_t y, float v) const {
+    float f = y > m_ ? near_[m_ + 32] : near_[m_ - 32];
+    for (std::int32_t k = m_ + 33; k <= y && v <= f && f > 0; ++k) {
+      f *= a_ / static_cast<float>(k) - hat_.s;
+    }
+    for (std::int32_t k = m_ - 32; k > y && v <= f && f > 0; --k) {
+      f *= static_cast<float>(k) / (a_ - static_cast<float>(k) * hat_.s);
     }
     return v <= f;
+  }
+
+  // Bounds around the normal approximation decide nearly always.
+  bool passesSeries(std::int32_t y, float steps, float v) const {
+    const float perStep = steps * hat_.invNpq;
+    const float margin =
+        perStep * ((((1.0f / 3) * steps + 0.625f) * steps + 1.0f / 6) * hat_.invNpq + 0.5f);
+    const float normal = -(0.5f * steps) * perStep, lnV = __nepsLn(v);
+    if (std::fabs(lnV - normal) <= margin) [[unlikely]] {
+      return ntrial_ < kManyTrials ? lnV <= series_(static_cast<float>(y)) : lnV <= wideSeries_(y);
+    }
+    return lnV < normal;
   }
 
   const BinomialRejection& hat_;
   std::int32_t ntrial_, m_;
   float a_;
+  NearMode<32> near_;
   BinomialSeries<float> series_;
   BinomialSeries<double> wideSeries_;
 };
@@ -224,15 +238,7 @@ std::int32_t __nepiBinomialBtpe(StreamState* stream, std::int32_t n, std::int32_
     fitHat(record, trials);
   }
   const BinomialRejection& h = record.rejection;
-  const TriangleHat hat = {h.p1, h.p2,   h.p3,    h.p4,      h.xm,      h.xl,         h.xr,
-                           h.c,  h.invC, h.invP1, h.lambdaL, h.lambdaR, h.invLambdaL, h.invLambdaR};
-  const BinomialTest passes(h, trials);
-  return drawUnderTriangle<kMostPairs>(stream, n, r, hat, 1, h.bounds,
-                                       [&](std::int32_t count, float* x, const float* v) {
-                                         for (std::int32_t j = 0; j < count; ++j) {
-                                           if (!passes(x[j], v[j])) x[j] = kRejected;
-                                         }
-                                       });
+  return drawUnderTriangle<kMostPairs>(stream, n, r, h, 1, h.bounds, BinomialTest(h, trials));
 }
 
 }  // namespace

@@ -7,6 +7,11 @@
 
 namespace rud {
 
+// Toward zero, beyond 2^31 too.
+inline float whole(float x) {
+  return x < 0x1p23f ? static_cast<float>(_mm_cvttss_si32(_mm_set_ss(x))) : x;
+}
+
 // Toward zero, at most 2^31 - 1; 0 for negative numbers and NaNs.
 inline Int4 toCounts(Float4 x) {
   const Float4 positive = _mm_max_ps(x, _mm_setzero_ps());

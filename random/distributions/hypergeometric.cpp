@@ -11,9 +11,9 @@
 #include <cstddef>
 
 #include "random/distributions/factorial.h"
+#include "random/distributions/hats.h"
 #include "random/distributions/inversion.h"
 #include "random/distributions/records.h"
-#include "random/distributions/triangle.h"
 
 namespace rud {
 namespace {
@@ -132,9 +132,9 @@ std::int32_t invert(StreamState* stream, std::int32_t n, std::int32_t* r, const 
       [&](auto& record) { tabulate(record, p); });
   if (!record) return RngStatusNoMemory;
   const auto length = static_cast<std::int32_t>(record->length);
-  const CdfSearch search(record->cdf(), length, n);
-  return drawInverted<2048>(stream, n, r,
-                            [&](double u) { return std::min(search(u), length - 1); });
+  // The table ends with 1.
+  return drawInverted<2048>(
+      stream, n, r, CdfSearch(record->cdf(), length, n, [](double, std::int32_t) { return 0.0; }));
 }
 
 // ---- Rejection, in single precision ----
@@ -163,7 +163,8 @@ struct Ratios {
   float m1, s1, rest;
 
   explicit Ratios(const Population& p)
-      : m1(static_cast<float>(p.m1)), s1(static_cast<float>(p.s1)),
+      : m1(static_cast<float>(p.m1)),
+        s1(static_cast<float>(p.s1)),
         rest(static_cast<float>(p.m2) - s1) {}
   // f(x + 1) / f(x) and f(x - 1) / f(x)
   float up(float x) const { return (m1 - x) * (s1 - x) / ((x + (1 + rest)) * (x + 1)); }
@@ -203,61 +204,70 @@ void fitHat(HypergeometricSetupRecord& h, const Population& p) {
   }
 }
 
-// Whether v is at most f(y) / f(mode).
-class HypergeometricTest {
- public:
-  HypergeometricTest(const HypergeometricSetupRecord& hat, const Population& p)
-      : hat_(hat), p_(p), ratios_(p) {}
-
-  bool operator()(std::int32_t y, float v) const {
-    if (y < 0 || y > p_.upper) return false;
-    return p_.upper <= kRatioRange ? passesRatio(y, v) : passesSeries(y, v);
-  }
-
- private:
-  // An exact 0 does not pass where there is no probability.
-  bool passesRatio(std::int32_t y, float v) const {
-    const std::int32_t mode = p_.mode, steps = std::abs(y - mode);
-    if (steps == 0) return true;
-    const float* table = y > mode ? hat_.up : hat_.down;
-    if (steps <= 64) return v <= table[steps - 1];
-    float f = table[63];
-    if (y > mode) {
-      for (std::int32_t k = mode + 64; k < y && v < f; ++k) f *= ratios_.up(static_cast<float>(k));
-    } else {
-      for (std::int32_t k = mode - 64; k > y && v < f; --k)
-        f *= ratios_.down(static_cast<float>(k));
+// Compares v with f(y) / f(mode).
+void testByRatio(const HypergeometricSetupRecord& hat, const Population& p, std::int32_t count,
+                 float* x, float* v) {
+  const NearMode<64> near(p.mode, hat.down, hat.up);
+  const Ratios ratios(p);
+  for (std::int32_t i = 0; i < count; ++i) {
+    const std::int32_t y = truncI32(x[i]);
+    if (near.has(y)) [[likely]] {
+      x[i] = choose(v[i] <= near[y], x[i], kRejected);
+      continue;
     }
-    return v < f;
-  }
-
-  // Bounds of ln(f(y) / f(mode)) decide nearly always.
-  bool passesSeries(std::int32_t k, float v) const {
-    const auto mode = static_cast<float>(p_.mode), y = static_cast<float>(k);
-    const float y1 = y + 1, ym = y - mode;
-    const float yn = (ratios_.m1 + 1) - y, yk = (ratios_.s1 + 1) - y, nk = ratios_.rest + y1;
-    const float a[4] = {-ym / y1, ym / yn, ym / yk, -ym / nk};
-    const float weights[4] = {hat_.xm, hat_.xn, hat_.xk, hat_.nm};
-
-    const float g = yn * yk / (nk * y1) - 1, g2 = g * g;
-    const float gUpper = ((1 - 0.5f * g) + 1.0f / 3 * g2) * g;
-    const float gLower = gUpper - 0.25f * g2 * g2 / (g < 0 ? 1 + g : 1);
-    float upper = y * gUpper + 0.0034f - mode * gLower, margin = 0;
-    for (int i = 0; i < 4; ++i) {
-      upper += weights[i] * (((1.0f / 3 * a[i] - 0.5f) * a[i] + 1) * a[i]);
-      const float a2 = a[i] * a[i], term = weights[i] * (a2 * a2);
-      margin += a[i] < 0 ? term / (1 + a[i]) : term;
+    // An exact 0 does not pass where there is no probability.
+    float f = y > p.mode ? near[p.mode + 64] : near[p.mode - 64];
+    for (std::int32_t k = p.mode + 64; k < y && v[i] < f && f > 0; ++k) {
+      f *= ratios.up(static_cast<float>(k));
     }
-    const float lnV = __nepsLn(v);
-    if (lnV > upper) return false;
-    if (lnV < ((y + mode) * (gLower - gUpper) - 0.0078f + upper) - 0.25f * margin) return true;
-    return lnV <= hat_.atMode - sumLogFactorials(p_, k);
+    for (std::int32_t k = p.mode - 64; k > y && v[i] < f && f > 0; --k) {
+      f *= ratios.down(static_cast<float>(k));
+    }
+    if (!(v[i] < f)) x[i] = kRejected;
   }
+}
 
-  const HypergeometricSetupRecord& hat_;
-  const Population& p_;
-  Ratios ratios_;
-};
+// The same by bounds of the logarithm, which decide nearly always.
+void testBySeries(const HypergeometricSetupRecord& hat, const Population& p, std::int32_t count,
+                  float* x, float* v) {
+  constexpr float kUndecided = 2 * kRejected;
+  float results[kMostPairs];
+  kernel(rud_qor_kernel_sLn_ttab, kSlotLA, count, v, v);
+  const auto mode = static_cast<float>(p.mode);
+  lanewise(
+      count, results,
+      [&, ratios = Ratios(p)](Float4 x, Float4 lnV) {
+        const auto atMost1 = [](Float4 x) -> Float4 { return _mm_min_ps(x, _mm_set1_ps(1)); };
+        const Float4 y = __builtin_convertvector(toCounts(x), Float4), y1 = y + 1.0f;
+        const Float4 ym = y - mode, yn = (ratios.m1 + 1) - y, yk = (ratios.s1 + 1) - y;
+        const Float4 nk = ratios.rest + y1;
+        const Float4 g = yn * yk / (nk * y1) - 1.0f, g2 = g * g;
+        const Float4 gUpper = ((1.0f - 0.5f * g) + 1.0f / 3 * g2) * g;
+        const Float4 gLower = gUpper - 0.25f * g2 * g2 / atMost1(1.0f + g);
+        Float4 upper = y * gUpper + 0.0034f - mode * gLower, margin = {};
+        const auto add = [&](float weight, Float4 a) {
+          const Float4 a2 = a * a;
+          upper += weight * (((1.0f / 3 * a - 0.5f) * a + 1.0f) * a);
+          margin += weight * (a2 * a2) / atMost1(1.0f + a);
+        };
+        add(hat.xm, -ym / y1);
+        add(hat.xn, ym / yn);
+        add(hat.xk, ym / yk);
+        add(hat.nm, -ym / nk);
+        const Float4 lower = ((y + mode) * (gLower - gUpper) - 0.0078f + upper) - 0.25f * margin;
+        return select(lnV < lower, x,
+                      select(lnV <= upper, Float4{} + kUndecided, Float4{} + kRejected));
+      },
+      x, v);
+  for (std::int32_t i = 0; i < count; ++i) {
+    if (results[i] == kUndecided) [[unlikely]] {
+      const std::int32_t y = truncI32(x[i]);
+      const bool passes = y >= 0 && y <= p.upper && v[i] <= hat.atMode - sumLogFactorials(p, y);
+      results[i] = passes ? x[i] : kRejected;
+    }
+    x[i] = results[i];
+  }
+}
 
 std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, const Population& p) {
   const auto* record = recordFor<HypergeometricSetupRecord>(
@@ -266,36 +276,31 @@ std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, const 
       [&](auto& record) { fitHat(record, p); });
   if (!record) return RngStatusNoMemory;
   const HypergeometricSetupRecord& h = *record;
-  const HypergeometricTest passes(h, p);
+  const Areas<float> areas = {
+      h.p3,
+      h.p3,
+      &h.p1,
+      0,
+      {{h.xL, h.p1, h.lambdaL, h.invLambdaL}, {h.xR, h.p2, h.lambdaR, -h.invLambdaR}}};
+  const auto upper = static_cast<float>(p.upper);
   return drawAccepted<float, kMostPairs>(
       stream, n, r, [&](const float* u, std::int32_t pairs, std::int32_t* r) {
-        float logs[kMostPairs];
-        std::int32_t tails = 0;
+        // As if all were in the rectangle.
+        float x[kMostPairs], v[kMostPairs];
         for (std::int32_t i = 0; i < pairs; ++i) {
-          logs[tails] = u[2 * i + 1];
-          tails += u[2 * i] * h.p3 > h.p1;
+          x[i] = h.xL + u[2 * i] * areas.all;
+          v[i] = u[2 * i + 1];
         }
-        if (tails > 0) kernel(rud_qor_kernel_sLn_ttab, kSlotLA, tails, logs, logs);
-
-        const float* log = logs;
-        std::int32_t accepted = 0;
-        for (std::int32_t i = 0; i < pairs; ++i) {
-          const float area = u[2 * i] * h.p3;
-          float x, v = u[2 * i + 1];
-          if (area <= h.p1) {
-            x = h.xL + area;
-          } else if (area <= h.p2) {
-            x = h.xL + *log++ * h.invLambdaL;
-            v = h.lambdaL * v * (area - h.p1);
-            if (x < 0) continue;
-          } else {
-            x = h.xR - *log++ * h.invLambdaR;
-            v = h.lambdaR * v * (area - h.p2);
-          }
-          const std::int32_t y = truncI32(x);
-          if (passes(y, v)) r[accepted++] = y;
+        const Outside<kMostPairs> tails(areas, u, pairs);
+        float tailX[kMostPairs], tailV[kMostPairs];
+        fromTails(areas, u, tails.count, tails.places, tailX, tailV);
+        for (std::int32_t j = 0; j < tails.count; ++j) {
+          x[tails.places[j]] = tailX[j];
+          v[tails.places[j]] = tailV[j];
         }
-        return accepted;
+        for (std::int32_t i = 0; i < pairs; ++i) x[i] = choose(x[i] > upper, kRejected, x[i]);
+        (p.upper <= kRatioRange ? testByRatio : testBySeries)(h, p, pairs, x, v);
+        return deliver(pairs, x, r);
       });
 }
 

@@ -1,4 +1,4 @@
-// For random/distributions: variates by inversion of a tabulated distribution function.
+// For random/distributions: variates by inversion of a distribution function.
 #pragma once
 
 #include <algorithm>
@@ -9,10 +9,74 @@
 
 namespace rud {
 
+// Finds the first k with u < cdf[k], for many u.
+//
+// A guide knows for each part of [0, 1) where to start. Past the table the search goes on with
+//
+//   next(f, k)      the probability of k, f being that of k - 1
+//
+// and remembers every stride-th place that it reaches. Rounding may keep all sums below u: then it
+// ends with the last k that adds anything.
+template <class Next>
+class CdfSearch {
+ public:
+  CdfSearch(const double* cdf, std::int32_t length, std::int32_t searches, Next next,
+            std::int32_t stride = INT32_MAX)
+      : cdf_(cdf), length_(length), stride_(stride), next_(next) {
+    // The guide is as fine as so many searches are worth.
+    const std::int32_t parts = std::clamp(searches / 2, 1, kMostParts);
+    parts_ = std::bit_floor(static_cast<std::uint32_t>(parts));
+    std::int32_t k = 0;
+    for (std::int32_t part = 0; part < parts_; ++part) guide_[part] = k = from(k, part / parts_);
+    places_[0] = {length - 1, length > 1 ? cdf[length - 1] - cdf[length - 2] : 0, cdf[length - 1]};
+  }
+
+  // For 0 <= u < 1.
+  std::int32_t operator()(double u) {
+    const std::int32_t k = from(guide_[static_cast<std::int32_t>(u * parts_)], u);
+    return k < length_ ? k : pastTable(u);
+  }
+
+ private:
+  static constexpr std::int32_t kMostParts = 256, kMostPlaces = 512;
+  struct Place {
+    std::int32_t k;
+    double f, sum;
+  };
+
+  std::int32_t from(std::int32_t k, double u) const {
+    while (k < length_ && !(u < cdf_[k])) ++k;
+    return k;
+  }
+
+  [[gnu::noinline]] std::int32_t pastTable(double u) {
+    const auto beyond = [](double u, const Place& place) { return u < place.sum; };
+    const Place* after = std::upper_bound(places_ + 1, places_ + count_, u, beyond);
+    Place at = after[-1];
+    for (;;) {
+      const double f = next_(at.f, at.k + 1), sum = at.sum + f;
+      if (!(sum > at.sum)) break;
+      at = {at.k + 1, f, sum};
+      if (u < sum) return at.k;
+      if (at.k - places_[count_ - 1].k == stride_ && count_ < kMostPlaces) places_[count_++] = at;
+    }
+    if (at.k >= length_) return at.k;
+    return static_cast<std::int32_t>(std::find(cdf_, cdf_ + length_ - 1, at.sum) - cdf_);
+  }
+
+  const double* cdf_;
+  std::int32_t length_, stride_;
+  Next next_;
+  double parts_;
+  std::int32_t guide_[kMostParts];
+  Place places_[kMostPlaces];
+  std::int32_t count_ = 1;
+};
+
 // n variates, each from one uniform number: invert(u) with 0 <= u < 1. Returns the generator's
 // status.
 template <std::int32_t kMostNumbers, class Invert>
-std::int32_t drawInverted(StreamState* stream, std::int32_t n, std::int32_t* r, Invert invert) {
+std::int32_t drawInverted(StreamState* stream, std::int32_t n, std::int32_t* r, Invert&& invert) {
   // Generators of 32 bits round up to 1 now and then, and a caller's own may deliver anything.
   constexpr double kBelowOne = 1 - 0x1p-53;
   double u[kMostNumbers];
@@ -27,59 +91,5 @@ std::int32_t drawInverted(StreamState* stream, std::int32_t n, std::int32_t* r, 
   }
   return status;
 }
-
-// Finds the smallest k with u < cdf[k]. A guide knows for every part of [0, 1) where to start.
-class CdfSearch {
- public:
-  // The guide is as fine as so many searches are worth.
-  CdfSearch(const double* cdf, std::int32_t length, std::int32_t searches)
-      : cdf_(cdf),
-        length_(length),
-        parts_(std::bit_floor(static_cast<std::uint32_t>(std::clamp(searches / 2, 1, kMostParts)))) {
-    std::int32_t k = 0;
-    for (std::int32_t part = 0; part < parts_; ++part) guide_[part] = k = from(k, part / parts_);
-  }
-
-  // The length of the table where it ends before u.
-  std::int32_t operator()(double u) const {
-    return from(guide_[static_cast<std::int32_t>(u * parts_)], u);
-  }
-
-  // Goes on past the table: next(p, k) is the probability of k when p is that of k - 1.
-  template <class Next>
-  std::int32_t operator()(double u, Next next) const {
-    const std::int32_t k = (*this)(u);
-    return k < length_ ? k : pastTable(u, next);
-  }
-
- private:
-  static constexpr std::int32_t kMostParts = 256;
-
-  std::int32_t from(std::int32_t k, double u) const {
-    while (k < length_ && !(u < cdf_[k])) ++k;
-    return k;
-  }
-
-  // Ends with the last value that still adds to the sum: rounding may keep that below u.
-  template <class Next>
-  [[gnu::noinline]] std::int32_t pastTable(double u, Next next) const {
-    double sum = cdf_[length_ - 1], p = sum - cdf_[length_ - 2];
-    std::int32_t last = length_ - 1;
-    while (last > 0 && cdf_[last - 1] == sum) --last;
-    for (std::int32_t k = length_;; ++k) {
-      p = next(p, k);
-      const double longer = sum + p;
-      if (!(longer > sum)) return last;
-      if (u < longer) return k;
-      sum = longer;
-      last = k;
-    }
-  }
-
-  const double* cdf_;
-  std::int32_t length_;
-  double parts_;
-  std::int32_t guide_[kMostParts];
-};
 
 }  // namespace rud

@@ -14,9 +14,9 @@
 #include <cstddef>
 
 #include "random/distributions/factorial.h"
+#include "random/distributions/hats.h"
 #include "random/distributions/inversion.h"
 #include "random/distributions/records.h"
-#include "random/distributions/triangle.h"
 
 namespace rud {
 namespace {
@@ -69,48 +69,6 @@ struct NegbinomialLaw {
 
 // ---- Inversion ----
 
-// The distribution function beyond its table, which a small p makes long. Places that were reached
-// are remembered, for the next number to start from.
-class LongTail {
- public:
-  LongTail(const NegbinomialLaw& law, const double* cdf, std::int32_t length)
-      : law_(law), cdf_(cdf), length_(length) {
-    places_[0] = {length - 1, cdf[length - 1] - cdf[length - 2], cdf[length - 1]};
-  }
-
-  // The first k whose sum exceeds u. Where rounding keeps all sums below that, the last one that
-  // adds anything.
-  std::int32_t operator()(double u) {
-    const Place* next = std::upper_bound(places_, places_ + count_, u,
-                                         [](double u, const Place& place) { return u < place.sum; });
-    Place at = next[-1];
-    for (;;) {
-      const double f = at.f * (law_.a + at.k) * law_.q / (at.k + 1), sum = at.sum + f;
-      if (!(sum > at.sum)) break;
-      at = {at.k + 1, f, sum};
-      if (u < sum) return at.k;
-      if (at.k == places_[count_ - 1].k + step_ && count_ < kMost) places_[count_++] = at;
-    }
-    if (at.k >= length_) return at.k;
-    return static_cast<std::int32_t>(std::lower_bound(cdf_, cdf_ + length_, at.sum) - cdf_);
-  }
-
- private:
-  struct Place {
-    std::int32_t k;
-    double f, sum;
-  };
-  static constexpr std::int32_t kMost = 512;
-
-  const NegbinomialLaw& law_;
-  const double* cdf_;
-  std::int32_t length_;
-  // Enough for a probability of 2^-53.
-  std::int32_t step_ = 1 + static_cast<std::int32_t>(40 / law_.p / kMost);
-  std::int32_t count_ = 1;
-  Place places_[kMost];
-};
-
 std::int32_t __nepiNegbinomialInversion(StreamState* stream, std::int32_t n, std::int32_t* r,
                                         const NegbinomialLaw& law, NegbinomialSetupRecord& record) {
   const std::int32_t m = std::max(0, truncI32(law.xm)), length = m + 64;
@@ -125,13 +83,13 @@ std::int32_t __nepiNegbinomialInversion(StreamState* stream, std::int32_t n, std
     record.keyA = law.a;
     record.keyP = law.p;
   }
-  const CdfSearch search(cdf, length, n);
-  LongTail tail(law, cdf, length);
+  // With a small p it goes on far beyond the table.
+  const auto next = [=](double f, std::int32_t k) { return f * (law.a + (k - 1)) * law.q / k; };
+  CdfSearch search(cdf, length, n, next, 1 + static_cast<std::int32_t>(0.08 / law.p));
   return drawInverted<2048>(stream, n, r, [&](double u) {
-    const std::int32_t k = search(u);
-    if (k == length) return tail(u);
+    const std::int32_t k = search(u), below = k - (k > 0);
     // Below the mode a number that meets a step belongs to it.
-    return k > 0 && k <= m && cdf[k - 1] == u ? k - 1 : k;
+    return k <= m && cdf[below] == u ? below : k;
   });
 }
 
@@ -140,15 +98,18 @@ std::int32_t __nepiNegbinomialInversion(StreamState* stream, std::int32_t n, std
 // By inversion, or by acceptance and rejection from a mean of 10 on (W. Hoermann: The transformed
 // rejection method for generating Poisson random variables). Saturates.
 std::int32_t drawPoisson(StreamState* stream, double mean, std::int32_t* r) {
-  double u[2];
   if (mean < 10) {
-    const std::int32_t status = _nepdRngUniform(0, stream, 1, u, 0, 1);
-    double f = valueOf(rud_qor_kernel_dExp_ttab, -mean);
-    for (*r = 0; *r < 100 && u[0] >= f; f *= mean / ++*r) u[0] -= f;
-    return status;
+    const double none = valueOf(rud_qor_kernel_dExp_ttab, -mean);
+    return drawInverted<1>(stream, 1, r, [=](double u) {
+      std::int32_t k = 0;
+      for (double f = none; u >= f && k < 100; f *= mean / ++k) u -= f;
+      return k;
+    });
   }
-  *r = INT32_MAX;
-  if (!(mean < 0x1p32)) return RngStatusOk;
+  if (!(mean < 0x1p32)) {
+    *r = INT32_MAX;
+    return RngStatusOk;
+  }
   const double b = 0.931 + 2.53 * __nepdSqrt(mean), a = -0.059 + 0.02483 * b;
   const double lnMean = __nepdLn(mean), lnScale = __nepdLn(1.1239 + 1.1328 / (b - 3.4));
   return drawAccepted<double, 1>(
@@ -165,57 +126,70 @@ std::int32_t drawPoisson(StreamState* stream, double mean, std::int32_t* r) {
 
 std::int32_t mix(StreamState* stream, std::int32_t n, std::int32_t* r, const NegbinomialLaw& law) {
   std::int32_t status = RngStatusOk;
-  for (; n > 0 && status >= 0; --n, ++r) {
+  for (std::ptrdiff_t i = 0; i < n; ++i) {
     double gamma;
+    std::int32_t variate;
     status = _nepdRngGamma(0, stream, 1, &gamma, law.a, 0, 1);
-    if (status >= 0) status = drawPoisson(stream, gamma * (law.q / law.p), r);
+    if (status >= 0) status = drawPoisson(stream, gamma / law.p * law.q, &variate);
+    if (status < 0) break;
+    r[i] = variate;
   }
   return status;
 }
 
 // ---- Rejection ----
 
-// The terms of ln k! that follow those in k ln k.
-double stirlingRest(double x) {
-  const double b = 1 / (x * x);
-  return (1.0 / 12 - (1.0 / 360 - 1.0 / 1260 * b) * b) / x;
-}
-
-// ln(f(k) / f(m)) for k >= 0, by Stirling's series.
-template <class F>
-class LogRatio {
- public:
-  // Small means keep a - 1, q and the term of the mode in single precision.
-  LogRatio(const NegbinomialLaw& law, double m, F modeLogTerm)
-      : less_(static_cast<F>(law.a - 1)), q_(static_cast<F>(law.q)), modeLogTerm_(modeLogTerm),
-        wide_(law.a + law.mean >= kWideRange), law_(law), m_(m) {}
+// ln f(k) by Stirling's series, up to a constant; less = a - 1.
+struct LogTerms {
+  double less, q;
 
   double operator()(double k) const {
-    if (k == 0) return (*this)(1) - __nepdLn(law_.a * law_.q);
-    if (!wide_) return logTerm(less_, q_, k) - modeLogTerm_;
-    // Terms that nearly cancel are taken together.
-    const double less = law_.a - 1, whole = less + m_;
-    const double slope = (k + 0.5) * __nepdLn(law_.q + less * law_.q / k) -
-                         (m_ + 0.5) * __nepdLn(law_.q + less * law_.q / m_);
-    return slope + less * log1p((k - m_) / whole) + stirlingRest(less + k) - stirlingRest(k) -
-           stirlingRest(whole) + stirlingRest(m_);
+    return (k + 0.5) * __nepdLn(step(k)) + less * __nepdLn(less + k) + rest(k);
   }
+  double step(double k) const { return less * q * (1 / k) + q; }
+  double rest(double k) const { return series(less + k) - series(k); }
 
-  static double logTerm(double less, double q, double k) {
-    return (k + 0.5) * __nepdLn(less * q * (1 / k) + q) + less * __nepdLn(less + k) +
-           stirlingRest(less + k) - stirlingRest(k);
+ private:
+  static double series(double x) {
+    const double b = 1 / (x * x);
+    return (1.0 / 12 - (1.0 / 360 - 1.0 / 1260 * b) * b) / x;
+  }
+};
+
+// ln(f(k) / f(m)). Where numbers are large, their terms would lose the digits of the difference:
+// there the second logarithm counts from the mode.
+class LogRatio {
+ public:
+  LogRatio(const NegbinomialLaw& law, const LogTerms& terms, double m, double modeLogTerm)
+      : wide_(law.a + law.mean >= kWideRange),
+        terms_(wide_ ? LogTerms{law.a - 1, law.q} : terms),
+        m_(m),
+        atMode_(wide_ ? (m + 0.5) * __nepdLn(terms_.step(m)) + terms_.rest(m) : modeLogTerm),
+        lnFirst_(__nepdLn(law.a * law.q)) {}
+
+  // Replaces k[i], at most kMostPairs of them.
+  void operator()(std::int32_t count, double* k) const {
+    double steps[kMostPairs], growth[kMostPairs];
+    for (std::int32_t i = 0; i < count; ++i) {
+      const double x = std::max(k[i], 1.0);
+      steps[i] = terms_.step(x);
+      growth[i] = wide_ ? (x - m_) / (terms_.less + m_) : terms_.less + x;
+    }
+    kernel(rud_qor_kernel_dLn_ttab, kSlotLA, count, steps, steps);
+    kernel(wide_ ? rud_qor_kernel_dLog1p_ttab : rud_qor_kernel_dLn_ttab, kSlotLA, count, growth,
+           growth);
+    for (std::int32_t i = 0; i < count; ++i) {
+      const double x = std::max(k[i], 1.0);
+      const double ratio =
+          (x + 0.5) * steps[i] + terms_.less * growth[i] + terms_.rest(x) - atMode_;
+      k[i] = k[i] < 1 ? ratio - lnFirst_ : ratio;  // f(1) / f(0) = a q
+    }
   }
 
  private:
-  static double log1p(double x) {
-    const double sum = 1 + x;
-    return __nepdLn(sum) + (x - (sum - 1)) / sum;
-  }
-
-  double less_, q_, modeLogTerm_;
   bool wide_;
-  const NegbinomialLaw& law_;
-  double m_;
+  LogTerms terms_;
+  double m_, atMode_, lnFirst_;
 };
 
 // The hat is 1 around the mode, from xl + 1 to xr, falls on a line on each side, to xll and xrr,
@@ -239,12 +213,14 @@ void fitHat(NegbinomialHat<F>& h, const NegbinomialLaw& law) {
   h.regionBound[4] = 0;
   if (!(kl >= 1 && xll < xl + 1)) return;
 
-  h.modeLogTerm = static_cast<F>(LogRatio<double>::logTerm(less, q, m));
-  const LogRatio<double> logRatio(law, m, h.modeLogTerm);
+  const LogTerms terms = {less, q};
+  h.modeLogTerm = static_cast<F>(terms(m));
+  const LogRatio logRatio(law, terms, m, h.modeLogTerm);
   const auto ratio = [&](double k) -> double {
     if (k < m && m - k <= 64) return h.down[static_cast<int>(m - k) - 1];
     if (k > m && k - m <= 64) return h.up[static_cast<int>(k - m) - 1];
-    return valueOf(rud_qor_kernel_dExp_ttab, logRatio(k));
+    logRatio(1, &k);
+    return valueOf(rud_qor_kernel_dExp_ttab, k);
   };
   const double fxl = ratio(xl), fxr = ratio(xr), fkl = ratio(kl), fkr = ratio(kr);
   const double gR = fkr * kr / ((less + kr) * q), gL = fkl * (law.a + kl) * q / (kl + 1);
@@ -309,61 +285,82 @@ std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, const 
   }
   if (h.regionBound[4] == 0) return mix(stream, n, r, law);
 
-  const auto m = static_cast<double>(h.mode);
-  const LogRatio<F> logRatio(law, m, h.modeLogTerm);
-  const auto passes = [&](double k, float w) {
-    if (k == m) return true;
-    if (k < m && m - k <= 64) return w <= h.down[static_cast<int>(m - k) - 1];
-    if (k > m && k - m <= 64) return w <= h.up[static_cast<int>(k - m) - 1];
-    return !(__nepsLn(w) > logRatio(k));
-  };
-  const F* const P = h.regionBound;
+  const double m = h.mode;
+  const LogRatio logRatio(law, {static_cast<F>(law.a - 1), static_cast<F>(law.q)}, m,
+                          h.modeLogTerm);
+  const NearMode<64, F> near(0, h.down, h.up);
+  const Areas<F> areas = {
+      1,
+      1,
+      h.regionBound,
+      2,
+      {{h.rightTailStart, h.regionBound[2], h.rightTailScale, h.rightTailInvLog},
+       {h.leftTailStart, h.regionBound[3], h.leftTailScale, h.leftTailInvLog}}};
+  const struct {
+    F rootScale, rootOffset, start, width, ratio, squeezeSlope, squeezeIntercept;
+  } slopes[2] = {{h.rightRootScale, h.rightRootOffset, h.rightStart, h.rightWidth, h.ratioRight,
+                  h.rightSqueezeSlope, h.rightSqueezeIntercept},
+                 {h.leftRootScale, h.leftRootOffset, h.leftStart, h.leftWidthNegated, h.ratioLeft,
+                  h.leftSqueezeSlope, h.leftSqueezeIntercept}};
   return drawAccepted<float, kMostPairs>(
-      stream, n, r, [&](const float* pair, std::int32_t pairs, std::int32_t* r) {
-        float logs[kMostPairs];
-        std::int32_t tails = 0;
-        for (std::int32_t i = 0; i < pairs; ++i) {
-          logs[tails] = pair[2 * i + 1];
-          tails += pair[2 * i] > P[2];
+      stream, n, r, [&](const float* u, std::int32_t pairs, std::int32_t* r) {
+        // As if all were in the centre. Below the squeeze no test is needed.
+        float x[kMostPairs], v[kMostPairs], squeezes[kMostPairs];
+        for (std::ptrdiff_t i = 0; i < pairs; ++i) {
+          const F y = u[2 * i] * h.centreScale + h.centreStart;
+          const F right = y * h.squeezeSlopeRight + h.squeezeInterceptRight;
+          const F left = y * h.squeezeSlopeLeft + h.squeezeInterceptLeft;
+          x[i] = static_cast<float>(y);
+          v[i] = u[2 * i + 1];
+          squeezes[i] = static_cast<float>(choose(y > h.mode + F(0.5), right, left));
         }
-        if (tails > 0) kernel(rud_qor_kernel_sLn_ttab, kSlotLA, tails, logs, logs);
 
-        const float* log = logs;
-        std::int32_t accepted = 0;
-        for (; pairs > 0; --pairs, pair += 2) {
-          const F u = pair[0], v = pair[1];
-          F y, w, squeeze = -1;
-          if (u <= P[0]) {
-            y = u * h.centreScale + h.centreStart;
-            w = v;
-            squeeze = y > h.mode + F(0.5) ? y * h.squeezeSlopeRight + h.squeezeInterceptRight
-                                          : y * h.squeezeSlopeLeft + h.squeezeInterceptLeft;
-          } else if (u <= P[1]) {
-            const F root = std::sqrt(static_cast<float>(u * h.rightRootScale + h.rightRootOffset));
-            y = h.rightStart - h.rightWidth * root;
-            w = v * h.ratioRight * root;
-            squeeze = y * h.rightSqueezeSlope + h.rightSqueezeIntercept;
-          } else if (u <= P[2]) {
-            const F root = std::sqrt(static_cast<float>(u * h.leftRootScale + h.leftRootOffset));
-            y = h.leftStart - h.leftWidthNegated * root;
-            w = v * h.ratioLeft * root;
-            squeeze = y * h.leftSqueezeSlope + h.leftSqueezeIntercept;
-          } else if (u <= P[3]) {
-            y = *log++ * h.rightTailInvLog + h.rightTailStart;
-            w = (u - P[2]) * h.rightTailScale * v;
+        const Outside<kMostPairs> others(areas, u, pairs);
+        const std::int32_t firstTail = others.count - others.tails;
+        for (std::int32_t j = 0; j < firstTail; ++j) {
+          const std::int32_t i = others.places[j];
+          const auto& s = slopes[u[2 * i] > h.regionBound[1]];
+          const F root = std::sqrt(static_cast<float>(u[2 * i] * s.rootScale + s.rootOffset));
+          const F y = s.start - s.width * root;
+          x[i] = static_cast<float>(y);
+          v[i] = static_cast<float>(u[2 * i + 1] * s.ratio * root);
+          squeezes[i] = static_cast<float>(y * s.squeezeSlope + s.squeezeIntercept);
+        }
+        float tailX[kMostPairs], tailV[kMostPairs];
+        fromTails(areas, u, others.tails, others.places + firstTail, tailX, tailV);
+        for (std::int32_t j = 0; j < others.tails; ++j) {
+          const std::int32_t i = others.places[firstTail + j];
+          x[i] = tailX[j];
+          v[i] = tailV[j];
+          squeezes[i] = -1;
+        }
+
+        std::int32_t places[kMostPairs], open = 0, far = 0;
+        for (std::int32_t i = 0; i < pairs; ++i) {
+          places[open] = i;
+          open += !(v[i] <= squeezes[i]);
+        }
+        double ratios[kMostPairs];
+        for (std::int32_t j = 0; j < open; ++j) {
+          const std::int32_t i = places[j];
+          const double k = whole(x[i]);
+          const std::int32_t steps = truncI32(k - m);
+          if (near.has(steps)) {
+            x[i] = choose(v[i] <= near[steps], x[i], kRejected);
           } else {
-            y = *log++ * h.leftTailInvLog + h.leftTailStart;
-            w = (u - P[3]) * h.leftTailScale * v;
-          }
-          // Single precision from here on, whatever the hat has.
-          const auto k = static_cast<float>(__nepdFloor(static_cast<float>(y)));
-          const auto height = static_cast<float>(w);
-          if (!(k >= 0)) continue;
-          if (height <= static_cast<float>(squeeze) || passes(k, height)) {
-            r[accepted++] = toCount(std::min(k, NegbinomialCandidateLimit));
+            places[far] = i;
+            ratios[far++] = k;
           }
         }
-        return accepted;
+        logRatio(far, ratios);
+        for (std::int32_t j = 0; j < far; ++j) {
+          const std::int32_t i = places[j];
+          x[i] = choose(__nepsLn(v[i]) > ratios[j], kRejected, x[i]);
+        }
+        for (std::ptrdiff_t i = 0; i < pairs; ++i) {
+          x[i] = choose(x[i] > NegbinomialCandidateLimit, NegbinomialCandidateLimit, x[i]);
+        }
+        return deliver(pairs, x, r);
       });
 }
 

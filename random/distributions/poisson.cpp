@@ -8,9 +8,9 @@
 #include <cmath>
 #include <cstddef>
 
+#include "random/distributions/hats.h"
 #include "random/distributions/inversion.h"
 #include "random/distributions/records.h"
-#include "random/distributions/triangle.h"
 
 namespace rud {
 namespace {
@@ -18,8 +18,8 @@ namespace {
 constexpr std::int32_t kMostPairs = 1012;
 
 constexpr double kSmallMean = 27;
-constexpr float kRatioMean = 100;          // up to it candidates are compared with tabulated ratios
-constexpr double kWideMean = 0x1p17;       // from it on single precision is too coarse for the test
+constexpr float kRatioMean = 100;     // up to it candidates are compared with tabulated ratios
+constexpr double kWideMean = 0x1p17;  // from it on single precision is too coarse for the test
 constexpr double kSaturatingMean = 0x1p32;  // beyond it no variate is below 2^31
 
 // f(k) = mean^k / k!. Streams and their images keep this record; its layout is fixed.
@@ -37,17 +37,15 @@ struct PoissonSetupRecord {
   double inversionMean;
   double cumulative[44];
 };
-static_assert(sizeof(PoissonSetupRecord) == 696 &&
-              offsetof(PoissonSetupRecord, leftRatios) == 80 &&
+static_assert(sizeof(PoissonSetupRecord) == 696 && offsetof(PoissonSetupRecord, leftRatios) == 80 &&
               offsetof(PoissonSetupRecord, inversionMean) == 336);
 
 // ---- Inversion ----
 
 void tabulate(PoissonSetupRecord& record, double mu, std::int32_t length) {
   record.inversionMean = mu;
-  double p = -mu, sum;
-  kernel(rud_qor_kernel_dExp_ttab, kSlotHA, 1, &p, &p);
-  record.cumulative[0] = sum = p;
+  double p = valueOf(rud_qor_kernel_dExp_ttab, -mu), sum = p;
+  record.cumulative[0] = sum;
   for (std::int32_t k = 1; k < length; ++k) {
     p *= mu / k;
     record.cumulative[k] = sum += p;
@@ -59,10 +57,9 @@ std::int32_t invert(StreamState* stream, std::int32_t n, std::int32_t* r, double
   const std::int32_t length = truncI32(mu) + 16;
   // A new record has 0 for its mean.
   if (record.inversionMean != mu || mu == 0) tabulate(record, mu, length);
-  const CdfSearch search(record.cumulative, length, n);
-  return drawInverted<2024>(stream, n, r, [&](double u) {
-    return search(u, [=](double p, std::int32_t k) { return p * (mu / k); });
-  });
+  return drawInverted<2024>(stream, n, r,
+                            CdfSearch(record.cumulative, length, n,
+                                      [=](double p, std::int32_t k) { return p * (mu / k); }));
 }
 
 // ---- Rejection ----
@@ -92,8 +89,8 @@ void fitHat(PoissonSetupRecord& record, double mu) {
   s.p2 = (2 * s.c + 1) * s.p1;
   s.p3 = static_cast<float>(s.p2 + (8.25 / (10.86f + mu) + 0.109f) / s.lambdaL);
   s.p4 = s.p3 + s.c / s.lambdaR;
-  s.stirlingConstant = ((1.0f / 12 * s.invMode - s.mode) + s.logModeRatio * s.xm) -
-                       1.0f / 360 * s.invModeCubed;
+  s.stirlingConstant =
+      ((1.0f / 12 * s.invMode - s.mode) + s.logModeRatio * s.xm) - 1.0f / 360 * s.invModeCubed;
   double left = 1, right = 1;
   for (int k = 0; k < 32; ++k) {
     s.leftRatios[k] = static_cast<float>(left *= (double{s.mode} - k) / s.mean);
@@ -101,24 +98,27 @@ void fitHat(PoissonSetupRecord& record, double mu) {
   }
 }
 
-// Whether v is at most f(y) / f(mode). An exact 0 does not pass where there is no probability.
-bool passesRatio(const PoissonSetupRecord& record, std::int32_t mode, std::int32_t y, float v) {
-  if (y == mode) return true;
-  const std::int32_t steps = y > mode ? y - mode : mode - y;
-  const float* ratios = y > mode ? record.rightRatios : record.leftRatios;
-  if (steps <= 32) return v <= ratios[steps - 1];
-  float f = ratios[31];
-  if (y > mode) {
-    for (std::int32_t k = mode + 32; k < y && v < f;) f *= record.mean / static_cast<float>(++k);
-  } else {
-    const float inverse = 1 / record.mean;
-    for (std::int32_t k = mode - 32; k > y && v < f;) f *= inverse * static_cast<float>(k--);
+// Compares v with f(y) / f(mode).
+void testByRatio(const PoissonSetupRecord& record, std::int32_t mode, std::int32_t count, float* x,
+                 const float* v) {
+  const NearMode<32> near(mode, record.leftRatios, record.rightRatios);
+  for (std::int32_t j = 0; j < count; ++j) {
+    const std::int32_t y = truncI32(x[j]);
+    if (near.has(y)) [[likely]] {
+      x[j] = choose(v[j] <= near[y], x[j], kRejected);
+      continue;
+    }
+    // An exact 0 does not pass where there is no probability.
+    float f = y > mode ? near[mode + 32] : near[mode - 32];
+    for (std::int32_t k = mode + 33; k <= y && v[j] < f && f > 0; ++k) {
+      f *= record.mean / static_cast<float>(k);
+    }
+    for (std::int32_t k = mode - 32; k > y && v[j] < f && f > 0; --k) {
+      f *= 1 / record.mean * static_cast<float>(k);
+    }
+    if (!(v[j] < f)) x[j] = kRejected;
   }
-  return v < f;
 }
-
-// Whole numbers in single precision, also beyond 2^31.
-float whole(float x) { return x < 0x1p23f ? static_cast<float>(truncI32(x)) : x; }
 
 // ln(f(y) / f(mode)) = (y + 1/2) ln(mu / y) + y - 1/(12 y) + 1/(360 y^3) + kappa, by Stirling.
 template <class T>
@@ -132,28 +132,22 @@ void testBySeries(T mu, T kappa, std::int32_t count, float* x, float* v) {
   kernel(Real<T>::lnTable, kSlotLA, count, logs, logs);
   for (std::int32_t j = 0; j < count; ++j) {
     const T a = 1 / y[j];
-    const T bound = ((y[j] + T(0.5)) * logs[j] + y[j]) -
-                    (T(1.0 / 12) * a - T(1.0 / 360) * (a * a * a) - kappa);
-    if (v[j] > bound) x[j] = kRejected;
+    const T bound =
+        ((y[j] + T(0.5)) * logs[j] + y[j]) - (T(1.0 / 12) * a - T(1.0 / 360) * (a * a * a) - kappa);
+    x[j] = choose(v[j] > bound, kRejected, x[j]);
   }
 }
 
 std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, double mu,
                     PoissonSetupRecord& record) {
   if (record.mean != mu || !areasGrow(&record.p1, 4)) fitHat(record, mu);
-  const PoissonSetupRecord s = record;
-  const TriangleHat hat = {s.p1, s.p2,   s.p3,      s.p4,      s.xm,         s.xl,        s.xr,
-                           s.c,  s.invC, s.invP1, s.lambdaL, s.lambdaR, s.invLambdaL, s.invLambdaR};
+  const PoissonSetupRecord& s = record;
   const auto draw = [&](auto test) {
-    return drawUnderTriangle<kMostPairs>(stream, n, r, hat, hat.p4, &hat.p1, test);
+    return drawUnderTriangle<kMostPairs>(stream, n, r, s, s.p4, &s.p1, test);
   };
   if (s.mean <= kRatioMean) {
-    const std::int32_t mode = truncI32(mu);
     return draw([&](std::int32_t count, float* x, const float* v) {
-      for (std::int32_t j = 0; j < count; ++j) {
-        const std::int32_t y = truncI32(x[j]);
-        if (y <= 0 || !passesRatio(s, mode, y, v[j])) x[j] = kRejected;
-      }
+      testByRatio(s, truncI32(mu), count, x, v);
     });
   }
   if (mu < kWideMean) {
@@ -163,9 +157,8 @@ std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, double
   }
   const double mode = __nepdFloor(mu);
   const double kappa = 1 / (12 * mode) - mode + (mode + 0.5) * __nepdLn(mode / mu);
-  return draw([&](std::int32_t count, float* x, float* v) {
-    testBySeries(mu, kappa, count, x, v);
-  });
+  return draw(
+      [&](std::int32_t count, float* x, float* v) { testBySeries(mu, kappa, count, x, v); });
 }
 
 std::int32_t __nepiPoissonRejection(StreamState* stream, std::int32_t n, std::int32_t* r,
@@ -185,9 +178,7 @@ std::int32_t __nepiPoissonRejection(StreamState* stream, std::int32_t n, std::in
 
 using namespace rud;
 
-int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r,
-                        double lambda) {
-  return method == RngPoissonRejection
-             ? __nepiPoissonRejection(stream, n, r, lambda)
-             : __nepiPoissonGaussianTransform(stream, n, r, lambda);
+int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r, double lambda) {
+  return method == RngPoissonRejection ? __nepiPoissonRejection(stream, n, r, lambda)
+                                       : __nepiPoissonGaussianTransform(stream, n, r, lambda);
 }

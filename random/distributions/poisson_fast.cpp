@@ -15,8 +15,8 @@ namespace {
 
 #include "random/distributions/tables/poisson.inc"
 
-constexpr double kCurveMean = 1;     // from here on by curves ...
-constexpr double kNormalMean = 100;  // and from here on by one for all means
+constexpr double kCurveMean = 1;               // from here on by curves ...
+constexpr double kNormalMean = 100;            // and from here on by one for all means
 constexpr double kSmallestCurveMean = 0.0625;  // where each number has a mean of its own
 
 // e^x on [0, 1].
@@ -25,9 +25,9 @@ constexpr double PoissonExpCoefficients[8] = {
     0.0415487961378904, 0.008565930750590653, 0.0011369805324212754, 0.0003351641595394528};
 
 // Mean and variance of the normal numbers, less those of the law.
-constexpr double PoissonLargeMeanCoefficients[8] = {-0.6666957198,   -0.01941020862, -0.001288719308,
-                                                    0.001645153709,  -0.05580667628, -0.000975814817,
-                                                    -0.005534854444, 0.00519830812};
+constexpr double PoissonLargeMeanCoefficients[8] = {
+    -0.6666957198,  -0.01941020862,  -0.001288719308, 0.001645153709,
+    -0.05580667628, -0.000975814817, -0.005534854444, 0.00519830812};
 constexpr double PoissonLargeMeanSkewCoefficients[3][5] = {
     {0.00774710541609, -0.443911391797447, 2.29098262740971, -3.85841212878712, 2.02847035732762},
     {0.168577008904505, 0.0472242348292688, -0.228162379800275, 0.358642226989579,
@@ -86,11 +86,14 @@ std::int32_t __nepiPoissonGaussianTransform(StreamState* stream, std::int32_t n,
     if (status < 0) return status;
     float sums[kMostSmall];
     sumSeries(lambda, sums);
-    lanewise(n, x, [&](Float4 u) {
-      Int4 count = {};
-      for (const float sum : sums) count -= u > sum;
-      return (Float4)count;
-    }, x);
+    lanewise(
+        n, x,
+        [&](Float4 u) {
+          Int4 count = {};
+          for (const float sum : sums) count -= u > sum;
+          return (Float4)count;
+        },
+        x);
     return status;
   }
 

@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <cstdint>
 #include <random>
+#include <vector>
 
 namespace {
 
@@ -21,6 +23,15 @@ struct beta_distribution {
   }
 };
 
+// Nor a hypergeometric one.
+std::discrete_distribution<int> hypergeometric(double l, double s, double m) {
+  std::vector<double> f = {1e-200};
+  for (double k = 0; k < std::min(s, m); ++k) {
+    f.push_back(f.back() * ((m - k) * (s - k) / ((k + 1) * (l - m - s + k + 1))));
+  }
+  return {f.begin(), f.end()};
+}
+
 }  // namespace
 
 #define PLAIN_LAW(name, distribution, ...)                                                \
@@ -39,3 +50,22 @@ PLAIN_LAW(gammaMid, std::gamma_distribution, 0.8, 2)
 PLAIN_LAW(gammaLarge, std::gamma_distribution, 2.5, 2)
 PLAIN_LAW(betaSmall, beta_distribution, 0.5, 3)
 PLAIN_LAW(betaLarge, beta_distribution, 2, 5)
+
+#define PLAIN_COUNTS(name, ...)                                           \
+  namespace plain {                                                       \
+  void name(std::int32_t n, std::int32_t* r) { fill(__VA_ARGS__, n, r); } \
+  }
+
+PLAIN_COUNTS(bernoulli, std::bernoulli_distribution(0.3))
+PLAIN_COUNTS(geometric, std::geometric_distribution(0.2))
+PLAIN_COUNTS(poissonSmall, std::poisson_distribution(6))
+PLAIN_COUNTS(poissonMid, std::poisson_distribution(70))
+PLAIN_COUNTS(poissonLarge, std::poisson_distribution(10000))
+PLAIN_COUNTS(poissonFast, std::poisson_distribution(10000))
+PLAIN_COUNTS(binomialSmall, std::binomial_distribution(40, 0.3))
+PLAIN_COUNTS(binomialMid, std::binomial_distribution(200, 0.3))
+PLAIN_COUNTS(binomialLarge, std::binomial_distribution(100000, 0.3))
+PLAIN_COUNTS(hypergeometricSmall, hypergeometric(100, 30, 40))
+PLAIN_COUNTS(hypergeometricMid, hypergeometric(1000, 300, 400))
+PLAIN_COUNTS(negbinomialSmall, std::negative_binomial_distribution(5, 0.3))
+PLAIN_COUNTS(negbinomialMid, std::negative_binomial_distribution(500, 0.3))
