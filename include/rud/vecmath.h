@@ -216,6 +216,8 @@ RUD_VEC_UNARY(ErfInv)     /* the x with erf(x) = a */
 RUD_VEC_UNARY(ErfcInv)    /* the x with erfc(x) = a */
 RUD_VEC_UNARY(CdfNorm)    /* the probability of a standard normal variate up to a */
 RUD_VEC_UNARY(CdfNormInv) /* the x with that probability */
+RUD_VEC_UNARY(LGamma)     /* ln|Gamma(a)| */
+RUD_VEC_UNARY(TGamma)     /* Gamma(a) */
 
 /* Moving elements, bit for bit, to or from places that a stride, a mask or a list of indices
  * chooses. They are moved in ascending order. a and y must not overlap. The kernels in the tables

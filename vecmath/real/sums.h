@@ -22,4 +22,16 @@ inline Double2 rounded(Sum x) { return x.high + x.low; }
 // The upper 26 bits of x: products of two such numbers are exact.
 inline Double2 upperPart(Double2 x) { return fromBits(bits(x) & ~0x7FFFFFF); }
 
+// The high parts are added without an error.
+inline Sum operator+(Sum a, Sum b) {
+  const Double2 high = a.high + b.high, added = high - a.high;
+  const Double2 error = (a.high - (high - added)) + (b.high - added);
+  return {high, error + (a.low + b.low)};
+}
+inline Sum operator-(Sum a, Sum b) { return a + Sum{-b.high, -b.low}; }
+
+inline Sum select(Long2 flags, Sum yes, Sum no) {
+  return {select(flags, yes.high, no.high), select(flags, yes.low, no.low)};
+}
+
 }  // namespace rud
