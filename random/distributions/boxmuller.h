@@ -14,12 +14,13 @@ constexpr std::int32_t kMostNormalPairs = 512;
 // sqrt(-2 ln u1) and 2 pi u2 from the pairs u1, u2 that stand in u one after the other.
 template <class T>
 void toPolar(std::int32_t pairs, const T* u, T* radius, T* angle) {
+  // Not in place: a report must show the 0, by which the callback knows a logarithm.
+  for (std::ptrdiff_t i = 0; i < pairs; ++i) angle[i] = u[2 * i];
+  kernel(Real<T>::lnTable, Real<T>::kBulkSlot, pairs, angle, radius);
   for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-    radius[i] = u[2 * i];
+    radius[i] = std::sqrt(-(radius[i] + radius[i]));
     angle[i] = u[2 * i + 1] * T(2 * std::numbers::pi);
   }
-  kernel(Real<T>::lnTable, Real<T>::kBulkSlot, pairs, radius, radius);
-  for (std::ptrdiff_t i = 0; i < pairs; ++i) radius[i] = std::sqrt(-(radius[i] + radius[i]));
 }
 
 // Two standard normal numbers from each pair, at most kMostNormalPairs. The same pair gives the
