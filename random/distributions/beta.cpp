@@ -52,29 +52,30 @@ template <class T, class A>
 std::int32_t betaSwitching(StreamState* stream, std::int32_t n, T* r, T share, Hat<A> low,
                            Hat<A> high) {
   return drawAccepted<T, kBatch>(stream, n, r, [=](const T* u, std::int32_t pairs, T* r) {
-    const auto isLow = [=](std::ptrdiff_t i) { return u[2 * i] <= share; };
-    const auto hat = [&](std::ptrdiff_t i) -> const Hat<A>& { return isLow(i) ? low : high; };
-    A logs[2 * kBatch], *distance = logs, *chance = logs + pairs, rest[kBatch];
+    const auto either = [=](std::ptrdiff_t i, A ifLow, A ifHigh) {
+      return choose(u[2 * i] <= share, ifLow, ifHigh);
+    };
+    A logs[2 * kBatch], *distance = logs, *chance = logs + pairs, rest[kBatch], lnRest[kBatch];
     for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-      distance[i] = isLow(i) ? u[2 * i] : 1 - u[2 * i];
+      distance[i] = either(i, u[2 * i], 1 - u[2 * i]);
       chance[i] = u[2 * i + 1];
     }
     kernel(Real<A>::lnTable, Real<A>::kBulkSlot, 2 * pairs, logs, logs);
     for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-      distance[i] = (distance[i] - hat(i).lnShare) * hat(i).inverse;
+      distance[i] = (distance[i] - either(i, low.lnShare, high.lnShare)) *
+                    either(i, low.inverse, high.inverse);
     }
     kernel(Real<A>::expTable, Real<A>::kBulkSlot, pairs, distance, distance);
     for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-      distance[i] *= hat(i).width;
+      distance[i] *= either(i, low.width, high.width);
       rest[i] = 1 - distance[i];
     }
-    A lnRest[kBatch];
     kernel(Real<A>::lnTable, Real<A>::kBulkSlot, pairs, rest, lnRest);
     std::int32_t accepted = 0;
     for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-      if (chance[i] <= hat(i).exponent * (lnRest[i] - hat(i).lnMost)) {
-        r[accepted++] = static_cast<T>(isLow(i) ? distance[i] : rest[i]);
-      }
+      const A most =
+          either(i, low.exponent, high.exponent) * (lnRest[i] - either(i, low.lnMost, high.lnMost));
+      if (chance[i] <= most) r[accepted++] = static_cast<T>(either(i, distance[i], rest[i]));
     }
     return accepted;
   });

@@ -114,12 +114,12 @@ std::int32_t gammaSmallShape(StreamState* stream, std::int32_t n, T* r, T alpha)
     // Logarithms of the hat, and of the numbers that decide.
     T x[kBatch], logs[2 * kBatch], *hat = logs, *chance = logs + pairs;
     for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-      hat[i] = flat > u[2 * i] ? T{1} : (1 - u[2 * i]) * inverse;
+      hat[i] = choose(flat > u[2 * i], T{1}, (1 - u[2 * i]) * inverse);
       chance[i] = u[2 * i + 1];
     }
     kernel(Real<T>::lnTable, Real<T>::kBulkSlot, 2 * pairs, logs, logs);
     for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-      x[i] = flat > u[2 * i] ? u[2 * i] : flat - alpha * hat[i];
+      x[i] = choose(flat > u[2 * i], u[2 * i], flat - alpha * hat[i]);
     }
     kernel(Real<T>::lnTable, Real<T>::kBulkSlot, pairs, x, x);
     for (std::ptrdiff_t i = 0; i < pairs; ++i) x[i] *= inverse;
