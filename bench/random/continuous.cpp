@@ -37,14 +37,13 @@ bool add(const std::string& name, Draw draw) {
          }) &&                                                            \
       add<T>(#name "/" #T "/plain", [](StreamState*, T* r) { plain::name(kNumbers, r); })
 // Against the function of that name in plain_continuous.cpp.
-#define COMPARE_LAW(name, Entry, method, ...)                     \
-  namespace plain {                                               \
-  void name(std::int32_t n, double* r);                           \
-  void name(std::int32_t n, float* r);                            \
-  }                                                               \
-  static const bool Entry##method##name##Added =                  \
-      COMPARE_ONE(double, d, name, Entry, method, __VA_ARGS__) && \
-      COMPARE_ONE(float, s, name, Entry, method, __VA_ARGS__)
+#define COMPARE_LAW(name, Entry, method, ...)                                                 \
+  namespace plain {                                                                           \
+  void name(std::int32_t n, double* r);                                                       \
+  void name(std::int32_t n, float* r);                                                        \
+  }                                                                                           \
+  static const bool name##Added = COMPARE_ONE(double, d, name, Entry, method, __VA_ARGS__) && \
+                                  COMPARE_ONE(float, s, name, Entry, method, __VA_ARGS__)
 
 COMPARE_LAW(gaussian, Gaussian, 1, 1, 2);
 COMPARE_LAW(lognormal, Lognormal, 0, 1, 2, 0, 1);
