@@ -208,6 +208,12 @@ RUD_VEC_UNARY(Atan)         /* in [-pi/2, pi/2] */
 RUD_VEC_BINARY(Atan2)       /* the angle of the point (b, a), in [-pi, pi] */
 
 /* Hyperbolic functions and their inverses */
+RUD_VEC_UNARY(Sinh)  /* sinh a */
+RUD_VEC_UNARY(Cosh)  /* cosh a */
+RUD_VEC_UNARY(Tanh)  /* tanh a */
+RUD_VEC_UNARY(Asinh) /* the x with sinh(x) = a */
+RUD_VEC_UNARY(Acosh) /* the x >= 0 with cosh(x) = a, for a from 1 on */
+RUD_VEC_UNARY(Atanh) /* the x with tanh(x) = a, for a from -1 to 1 */
 
 /* Special functions */
 RUD_VEC_UNARY(Erf)        /* the error function */

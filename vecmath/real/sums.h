@@ -34,4 +34,20 @@ inline Sum select(Long2 flags, Sum yes, Sum no) {
   return {select(flags, yes.high, no.high), select(flags, yes.low, no.low)};
 }
 
+// 1 + x for x > -1, without an error up to 2^53; beyond, the low part may be wrong.
+inline Sum onePlus(Double2 x) {
+  const Double2 high = 1.0 + x;
+  return {high, x - (high - 1.0)};
+}
+inline Sum onePlus(Sum x) {
+  const Sum sum = onePlus(x.high);
+  return {sum.high, sum.low + x.low};
+}
+
+// a / b to 2^-60 of its value, b.high having 26 bits. The inverse is 1/b as a double.
+inline Sum quotient(Sum a, Sum b, Double2 inverse) {
+  const Double2 high = upperPart(a.high * inverse);
+  return {high, ((a.high - high * b.high) + (a.low - high * b.low)) * inverse};
+}
+
 }  // namespace rud
