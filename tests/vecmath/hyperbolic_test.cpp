@@ -89,6 +89,18 @@ TEST(Hyperbolic, ReportsOverflowOnly) {
   }
 }
 
+TEST(Hyperbolic, ReportsNameTheFunction) {
+  const double x = 711;
+  const float xs = 90;
+  double y;
+  float ys;
+  Reports reports;
+  _qordSinh(1, &x, &y), _qordCosh(1, &x, &y), _qorsSinh(1, &xs, &ys), _qorsCosh(1, &xs, &ys);
+  ASSERT_EQ(reports.list.size(), 4u);
+  const char* const names[] = {"vdSinh", "vdCosh", "vsSinh", "vsCosh"};
+  for (int i = 0; i < 4; ++i) EXPECT_STREQ(reports.list[i].functionName, names[i]);
+}
+
 TEST(Hyperbolic, InfiniteResultsRaiseTheOverflowFlag) {
   for (const auto entry : {_qordSinh, _qordCosh}) {
     for (const double x : {711.0, kInf}) {

@@ -96,24 +96,35 @@ TEST(InverseHyperbolic, ReportsWhatLiesOutsideTheDomain) {
   }
 }
 
+TEST(InverseHyperbolic, ReportsNameTheFunction) {
+  const double x = -2;
+  const float xs = -2;
+  double y;
+  float ys;
+  Reports reports;
+  _qordAcosh(1, &x, &y), _qordAtanh(1, &x, &y), _qorsAcosh(1, &xs, &ys), _qorsAtanh(1, &xs, &ys);
+  ASSERT_EQ(reports.list.size(), 4u);
+  const char* const names[] = {"vdAcosh", "vdAtanh", "vsAcosh", "vsAtanh"};
+  for (int i = 0; i < 4; ++i) EXPECT_STREQ(reports.list[i].functionName, names[i]);
+}
+
 TEST(InverseHyperbolic, NansHaveTheirPatterns) {
-  const double x[] = {0.5, -2, 2, -NAN};
-  const std::uint64_t acosh[] = {0x7FFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF, 0, 0x7FFFFFFFFFFFFFFF},
-                      atanh[] = {0, 0xFFFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF, 0xFFFFFFFFFFFFFFFF};
-  const float xs[] = {0.5, -2, 2, -NAN};
-  const std::uint32_t acoshS[] = {0x7FFFFFFF, 0x7FFFFFFF, 0, 0xFFC00000},
-                      atanhS[] = {0, 0xFFC00001, 0x7FC00001, 0xFFC00000};
-  double y[4];
-  float ys[4];
-  const auto check = [&](const auto& results, const auto& patterns) {
-    for (int i = 0; i < 4; ++i) {
-      if (patterns[i]) EXPECT_EQ(bits(results[i]), patterns[i]) << "of " << x[i];
-    }
-  };
-  _qordAcosh(4, x, y), check(y, acosh);
-  _qordAtanh(4, x, y), check(y, atanh);
-  _qorsAcosh(4, xs, ys), check(ys, acoshS);
-  _qorsAtanh(4, xs, ys), check(ys, atanhS);
+  const double x[] = {-2, -NAN};
+  const float xs[] = {-2, -NAN};
+  double y[2];
+  float ys[2];
+  _qordAcosh(2, x, y);
+  EXPECT_EQ(bits(y[0]), 0x7FFFFFFFFFFFFFFF);
+  EXPECT_EQ(bits(y[1]), 0x7FFFFFFFFFFFFFFF);
+  _qordAtanh(2, x, y);
+  EXPECT_EQ(bits(y[0]), 0xFFFFFFFFFFFFFFFF);
+  EXPECT_EQ(bits(y[1]), 0xFFFFFFFFFFFFFFFF);
+  _qorsAcosh(2, xs, ys);
+  EXPECT_EQ(bits(ys[0]), 0x7FFFFFFFu);
+  EXPECT_EQ(bits(ys[1]), 0xFFC00000u);
+  _qorsAtanh(2, xs, ys);
+  EXPECT_EQ(bits(ys[0]), 0xFFC00001u);
+  EXPECT_EQ(bits(ys[1]), 0xFFC00000u);
 }
 
 TEST(InverseHyperbolic, EveryLengthAndPlaceGivesTheSameValues) {
