@@ -208,6 +208,12 @@ RUD_VEC_UNARY(Atan)         /* in [-pi/2, pi/2] */
 RUD_VEC_BINARY(Atan2)       /* the angle of the point (b, a), in [-pi, pi] */
 
 /* Hyperbolic functions and their inverses */
+RUD_VEC_UNARY(Sinh)  /* sinh a */
+RUD_VEC_UNARY(Cosh)  /* cosh a */
+RUD_VEC_UNARY(Tanh)  /* tanh a */
+RUD_VEC_UNARY(Asinh) /* the x with sinh(x) = a */
+RUD_VEC_UNARY(Acosh) /* the x >= 0 with cosh(x) = a, for a from 1 on */
+RUD_VEC_UNARY(Atanh) /* the x with tanh(x) = a, for a from -1 to 1 */
 
 /* Special functions */
 RUD_VEC_UNARY(Erf)        /* the error function */
@@ -216,6 +222,8 @@ RUD_VEC_UNARY(ErfInv)     /* the x with erf(x) = a */
 RUD_VEC_UNARY(ErfcInv)    /* the x with erfc(x) = a */
 RUD_VEC_UNARY(CdfNorm)    /* the probability of a standard normal variate up to a */
 RUD_VEC_UNARY(CdfNormInv) /* the x with that probability */
+RUD_VEC_UNARY(LGamma)     /* ln|Gamma(a)| */
+RUD_VEC_UNARY(TGamma)     /* Gamma(a) */
 
 /* Moving elements, bit for bit, to or from places that a stride, a mask or a list of indices
  * chooses. They are moved in ascending order. a and y must not overlap. The kernels in the tables

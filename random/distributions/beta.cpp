@@ -85,7 +85,7 @@ std::int32_t betaSwitching(StreamState* stream, std::int32_t n, T* r, T share, H
 template <class T>
 std::int32_t betaSmallShape(StreamState* stream, std::int32_t n, T* r, double p, double q) {
   if (q >= kVast) {
-    // The quotient of a gamma variate and a sum with one that hardly varies.
+    // x / (x + y) of two gamma variates: y has the shape q and hardly varies.
     const std::int32_t status = Real<T>::gamma(0, stream, n, r, static_cast<T>(p), T{0}, T{1});
     if (status < 0) return status;
     for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = static_cast<T>(r[i] / (r[i] + q));
@@ -108,50 +108,55 @@ std::int32_t betaSmallShape(StreamState* stream, std::int32_t n, T* r, double p,
                     : betaSwitching(stream, n, r, share, lowHat, highHat);
 }
 
-// p and q > 1; from kVast on p <= q.
+// Both shapes above 1, and from kVast on the smaller one first.
 template <class T, class A>
-std::int32_t betaLargeShapes(StreamState* stream, std::int32_t n, T* r, double p, double q) {
-  const double sum = p + q;
-  const bool vast = sum >= kVast;
-  // Both shapes may be next to 1, or their product beyond the range.
-  const double above = (p - 1) + (q - 1);
-  const double steepness = std::sqrt(p * ((q - 1) / above) + q * ((p - 1) / above));
+std::int32_t betaLargeShapes(StreamState* stream, std::int32_t n, T* r, double first,
+                             double second) {
   constexpr double kLn4 = 2 * std::numbers::ln2;
-  return drawAccepted<T, kBatch>(
-      stream, n, r,
-      [=, p = A(p), q = A(q), sum = A(sum), scale = A(1 / steepness), slope = A(p + steepness),
-       c = A(vast ? -kLn4 : sum * lnOf(sum) - kLn4)](const T* u, std::int32_t pairs, T* r) {
-        A logs[3 * kBatch], *first = logs, *rest = first + pairs, *second = rest + pairs;
-        for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-          first[i] = u[2 * i];
-          rest[i] = 1 - first[i];
-          second[i] = u[2 * i + 1];
-        }
-        kernel(Real<A>::lnTable, Real<A>::kBulkSlot, 3 * pairs, logs, logs);
-        A v[kBatch], odds[kBatch], lnSum[kBatch];
-        for (std::ptrdiff_t i = 0; i < pairs; ++i) v[i] = scale * (first[i] - rest[i]);
-        if (vast) {
-          kernel(Real<A>::expm1Table, Real<A>::kBulkSlot, pairs, v, odds);
-          for (std::ptrdiff_t i = 0; i < pairs; ++i) lnSum[i] = p * odds[i] / sum;
-          kernel(Real<A>::log1pTable, Real<A>::kBulkSlot, pairs, lnSum, lnSum);
-          for (std::ptrdiff_t i = 0; i < pairs; ++i) odds[i] = p * (odds[i] + 1);
-        } else {
-          kernel(Real<A>::expTable, Real<A>::kBulkSlot, pairs, v, odds);
-          for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-            odds[i] *= p;
-            lnSum[i] = odds[i] + q;
-          }
-          kernel(Real<A>::lnTable, Real<A>::kBulkSlot, pairs, lnSum, lnSum);
-        }
-        std::int32_t accepted = 0;
-        for (std::ptrdiff_t i = 0; i < pairs; ++i) {
-          const A l = first[i] + first[i] + second[i];
-          if (slope * v[i] - sum * lnSum[i] - l + c >= 0) {
-            r[accepted++] = static_cast<T>(odds[i] / (q + odds[i]));
-          }
-        }
-        return accepted;
-      });
+  const double total = first + second;
+  const bool vast = total >= kVast;
+  // Written so that both shapes may be next to 1, and their product beyond the range.
+  const double above = (first - 1) + (second - 1);
+  const double steepness =
+      std::sqrt(first * ((second - 1) / above) + second * ((first - 1) / above));
+  const A p = A(first), q = A(second), sum = A(total);
+  const A scale = A(1 / steepness), slope = A(first + steepness);
+  const A constant = A(vast ? -kLn4 : total * lnOf(total) - kLn4);
+  return drawAccepted<T, kBatch>(stream, n, r, [=](const T* u, std::int32_t pairs, T* r) {
+    A logs[3 * kBatch], *lnU = logs, *lnRest = lnU + pairs, *lnChance = lnRest + pairs;
+    for (std::ptrdiff_t i = 0; i < pairs; ++i) {
+      lnU[i] = u[2 * i];
+      lnRest[i] = 1 - lnU[i];
+      lnChance[i] = u[2 * i + 1];
+    }
+    kernel(Real<A>::lnTable, Real<A>::kBulkSlot, 3 * pairs, logs, logs);
+    // The candidate is odds / (odds + q), odds = p e^v.
+    A v[kBatch], odds[kBatch], lnSum[kBatch];
+    for (std::ptrdiff_t i = 0; i < pairs; ++i) v[i] = scale * (lnU[i] - lnRest[i]);
+    if (vast) {
+      kernel(Real<A>::expm1Table, Real<A>::kBulkSlot, pairs, v, odds);
+      for (std::ptrdiff_t i = 0; i < pairs; ++i) {
+        lnSum[i] = p * odds[i] / sum;
+        odds[i] = p * (odds[i] + 1);
+      }
+      kernel(Real<A>::log1pTable, Real<A>::kBulkSlot, pairs, lnSum, lnSum);
+    } else {
+      kernel(Real<A>::expTable, Real<A>::kBulkSlot, pairs, v, odds);
+      for (std::ptrdiff_t i = 0; i < pairs; ++i) {
+        odds[i] *= p;
+        lnSum[i] = odds[i] + q;
+      }
+      kernel(Real<A>::lnTable, Real<A>::kBulkSlot, pairs, lnSum, lnSum);
+    }
+    std::int32_t accepted = 0;
+    for (std::ptrdiff_t i = 0; i < pairs; ++i) {
+      const A least = lnU[i] + lnU[i] + lnChance[i];
+      if (slope * v[i] - sum * lnSum[i] - least + constant >= 0) {
+        r[accepted++] = static_cast<T>(odds[i] / (odds[i] + q));
+      }
+    }
+    return accepted;
+  });
 }
 
 template <class T>

@@ -47,7 +47,8 @@ std::int32_t boxMullerBoth(StreamState* stream, std::int32_t n, T* r, T a, T sig
   T u[2 * kMostNormalPairs], pair[2];
   std::int32_t done = 0, status = RngStatusOk;
   if (spare->firstUniform >= 0) {
-    toNormalPairs(1, &spare->firstUniform, pair);
+    const T pending[] = {spare->firstUniform, spare->secondUniform};
+    toNormalPairs(1, pending, pair);
     r[done++] = pair[1];
   }
   // From here on nothing is pending, also if the generator fails.

@@ -112,24 +112,9 @@ std::vector<Law<T>> allLaws() {
     add("gamma " + std::to_string(shape), 0, 2, gammaFunction(shape), E::gamma, 0, shape, 0, 2);
   }
   const double shapes[][2] = {
-      {0.5, 0.5},
-      {0.9, 0.9},
-      {0.01, 0.01},
-      {0.93, 0.2},
-      {0.2, 0.93},
-      {0.5, 3},
-      {3, 0.5},
-      {0.99, 1.01},
-      {2, 5},
-      {40, 1.1},
-      {1, 0.5},
-      {3, 1},
-      {0.5, 9000},
-      {9000, 0.5},
-      {4000, 4000},
-      {3, 9000},
-      {1.0000001, 1.0000005},
-  };
+      {0.5, 0.5}, {0.9, 0.9},  {0.01, 0.01}, {0.01, 0.99}, {0.93, 0.2}, {0.2, 0.93},
+      {0.5, 3},   {3, 0.5},    {0.99, 1.01}, {2, 5},       {40, 1.1},   {1, 0.5},
+      {3, 1},     {0.5, 9000}, {9000, 0.5},  {4000, 4000}, {3, 9000},   {1.0000001, 1.0000005}};
   for (const auto& [p, q] : shapes) {
     add("beta " + std::to_string(p) + " " + std::to_string(q), 0, 2, betaFunction(p, q), E::beta, 0,
         p, q, 0, 2);
@@ -150,13 +135,14 @@ TYPED_TEST_SUITE(Continuous, Precisions);
 template <class T>
 double deviation(const Law<T>& law, std::int32_t n) {
   constexpr int kFirst = 2000, kStep = 20;
-  const SeededStream stream(RngIdPhilox4x32x10);
+  const SeededStream stream;
   std::vector<T> x(n);
   EXPECT_EQ(law.draw(stream, kFirst, x.data()), RngStatusOk);
   std::sort(x.begin(), x.begin() + kFirst);
   // Where results crowd, rounding decides which side of an edge they fall on.
   const auto apart = [](T a, T b) {
-    return b - a > 100 * std::numeric_limits<T>::epsilon() * std::abs(b);
+    using Limits = std::numeric_limits<T>;
+    return b - a > std::max(100 * Limits::epsilon() * std::abs(b), Limits::min());
   };
   std::vector<T> edges;
   for (int i = kStep; i < kFirst; i += kStep) {
@@ -192,7 +178,7 @@ TYPED_TEST(Continuous, VariatesFollowTheirLaw) {
 TYPED_TEST(Continuous, AnySplitIntoCallsGivesTheSameValues) {
   constexpr int kAll = 5000;
   for (const auto& law : this->laws) {
-    const SeededStream atOnce(RngIdPhilox4x32x10), inParts(RngIdPhilox4x32x10);
+    const SeededStream atOnce, inParts;
     std::vector<TypeParam> x(kAll), y(kAll);
     ASSERT_EQ(law.draw(atOnce, kAll, x.data()), RngStatusOk);
     int done = 0;
@@ -251,7 +237,7 @@ TYPED_TEST(Continuous, FailuresComeBackAndLeaveErrorHandlingAlone) {
 
 TYPED_TEST(Continuous, WeibullOfShapeOneIsExponential) {
   using E = Entries<TypeParam>;
-  const SeededStream a(RngIdPhilox4x32x10), b(RngIdPhilox4x32x10);
+  const SeededStream a, b;
   std::vector<TypeParam> x(1000), y(1000);
   ASSERT_EQ(E::exponential(0, a, 1000, x.data(), 0.5, 3), RngStatusOk);
   ASSERT_EQ(E::weibull(0, b, 1000, y.data(), 1, 0.5, 3), RngStatusOk);
@@ -259,8 +245,7 @@ TYPED_TEST(Continuous, WeibullOfShapeOneIsExponential) {
 }
 
 TYPED_TEST(Continuous, LaplaceTakesItsSideFromTheSecondNumber) {
-  std::vector<double> u = {0.5, 0.25, 0.5, 0.5, 0.5, 0.75};
-  Script script(u);
+  Script script({0.5, 0.25, 0.5, 0.5, 0.5, 0.75});
   std::vector<TypeParam> x(2048);
   ASSERT_EQ(Entries<TypeParam>::laplace(0, script, 2048, x.data(), 1, 2), RngStatusOk);
   EXPECT_GT(x[0], 2);
@@ -300,7 +285,7 @@ TYPED_TEST(Continuous, BetaOfExtremeShapes) {
     const double sum = c.p + c.q, mean = c.p / sum;
     const double variance = mean * (c.q / sum) / (sum + 1), deviation = std::sqrt(variance);
     if (deviation < 10 * std::numeric_limits<TypeParam>::epsilon() * mean) continue;
-    const SeededStream stream(RngIdPhilox4x32x10);
+    const SeededStream stream;
     ASSERT_EQ(Entries<TypeParam>::beta(0, stream, kCount, x.data(), c.p, c.q, 0, 1), RngStatusOk);
     double total = 0, squares = 0;
     for (const TypeParam value : x) {
@@ -316,27 +301,13 @@ TYPED_TEST(Continuous, BetaOfExtremeShapes) {
 TYPED_TEST(Continuous, NoShapeIsEndless) {
   using E = Entries<TypeParam>;
   using Limits = std::numeric_limits<TypeParam>;
-  const TypeParam shapes[] = {Limits::quiet_NaN(),
-                              -Limits::infinity(),
-                              -1,
-                              -0.0,
-                              0,
-                              Limits::denorm_min(),
-                              Limits::min(),
-                              TypeParam(1e-20),
-                              TypeParam(1e-8),
-                              0.5,
-                              0.97,
-                              1 - Limits::epsilon(),
-                              1,
-                              1 + Limits::epsilon(),
-                              7,
-                              TypeParam(1e10),
-                              TypeParam(1e36),
-                              Limits::max(),
-                              Limits::infinity()};
+  const TypeParam infinity = Limits::infinity(), nextToOne = Limits::epsilon();
+  const std::vector<TypeParam> shapes = {
+      NAN,           -infinity, -1,   0,    Limits::denorm_min(), Limits::min(),
+      1e-20,         1e-8,      0.5,  0.97, 1 - nextToOne,        1,
+      1 + nextToOne, 7,         1e10, 1e36, Limits::max(),        infinity};
   std::vector<TypeParam> x(2000);
-  const SeededStream stream(RngIdPhilox4x32x10);
+  const SeededStream stream;
   for (const TypeParam p : shapes) {
     const bool valid = p > 0 && p <= Limits::max();
     EXPECT_EQ(E::gamma(0, stream, 2000, x.data(), p, 0, 1),

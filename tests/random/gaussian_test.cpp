@@ -89,7 +89,7 @@ TEST(Gaussian, HalfThatWasDeliveredIsGoneAfterAFailure) {
 }
 
 TEST(Gaussian, ShortMemoryAndShortRecords) {
-  const SeededStream stream(RngIdPhilox4x32x10), other(RngIdPhilox4x32x10);
+  const SeededStream stream, other;
   double x = 7;
   forEachFailingAllocation([&](int k) {
     const std::int32_t status = _nepdRngGaussian(RngGaussianBoxMullerBoth, stream, 1, &x, 0, 1);
@@ -131,7 +131,7 @@ TYPED_TEST(GaussianVectors, AreTheFactorTimesNormalNumbers) {
     }
     std::vector<T> x(kVectors * dimen);
     const auto drawn = [&](std::int32_t storage, const std::vector<T>& a, const std::vector<T>& t) {
-      const SeededStream stream(RngIdPhilox4x32x10);
+      const SeededStream stream;
       EXPECT_EQ(draw(RngGaussianBoxMullerBoth, stream, kVectors, x.data(), dimen, storage, a.data(),
                      t.data()),
                 RngStatusOk);
@@ -154,7 +154,7 @@ TYPED_TEST(GaussianVectors, AreTheFactorTimesNormalNumbers) {
     }
   }
   T untouched = 7;
-  const SeededStream stream(RngIdPhilox4x32x10);
+  const SeededStream stream;
   EXPECT_EQ(draw(0, stream, -1, &untouched, -3, 0, nullptr, nullptr), RngStatusInvalidArgument);
   EXPECT_EQ(untouched, 7);
 }

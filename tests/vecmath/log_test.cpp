@@ -104,7 +104,7 @@ TEST(Log1p, StaysWithinItsErrorBounds) {
   } ranges[] = {{-5e-324, -0x1p-7}, {-0x1p-7, -0.5}, {-0.5, -1 + 0x1p-53},
                 {5e-324, 0x1p-7},   {0x1p-7, 2},     {2, 0x1.fffffffffffffp1023}};
   for (const auto& [first, last] : ranges) {
-    EXPECT_WITHIN(0.59, worstError<double>(_qordLog1p, log1pq, spread(first, last, 50000)));
+    EXPECT_WITHIN(0.52, worstError<double>(_qordLog1p, log1pq, spread(first, last, 50000)));
   }
   EXPECT_WITHIN(0.55, worstError<float>(_qorsLog1p, log1pq, spread(1e-45f, 3.4e38f, 50000)));
   EXPECT_WITHIN(0.55, worstError<float>(_qorsLog1p, log1pq, spread(-1e-45f, -0.9999999f, 50000)));

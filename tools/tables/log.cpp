@@ -9,6 +9,7 @@ int main() {
   const Real unit = ldexpq(1, -40);
   const Real ln2High = toMultipleOf(unit, M_LN2q);
   std::vector<std::vector<double>> rows, rests;
+  std::vector<double> lows;
   for (int i = 0; i < 256; ++i) {
     const int n = i - 150;  // 0 for the row around 1
     const Real middle = 1 + n / (n < 0 ? Real(512) : Real(256));
@@ -21,7 +22,9 @@ int main() {
     const Real high = toMultipleOf(unit, logarithm);
     rows.push_back({static_cast<double>(reciprocal), static_cast<double>(high - 6144 * ln2High)});
     rests.push_back({c, static_cast<double>(logarithm - high - 6144 * (M_LN2q - ln2High))});
+    lows.push_back(static_cast<double>(-logq(reciprocal) - high - 6144 * (M_LN2q - ln2High)));
   }
   printRows("kLnRows", rows);
   printRows("kLnRests", rests);
+  printArray("kLnLows", lows);
 }

@@ -22,31 +22,42 @@ namespace rud {
 constexpr double kExpSteps = 0x1.71547652b82fep+8;  // 256 / ln 2
 constexpr double kExpToInteger = 0x1.8p52;
 
-// e^x = scale * (1 + tail) * (1 + r + series), and r = high - low without an error. The scale comes
-// as a pattern, whose exponent field may be out of range.
+// x = steps * ln 2 / 256 + r, and r = high - low without an error.
+struct ExpArgument {
+  Long2 steps;  // in the low bits of a double's pattern
+  Double2 r, high, low;
+
+  explicit ExpArgument(Double2 x) {
+    // ln 2 / 256; the high part times a step count is exact.
+    constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
+    const Double2 shifted = x * kExpSteps + kExpToInteger;
+    const Double2 count = shifted - kExpToInteger;
+    steps = bits(shifted);
+    high = x - count * kStepHigh;
+    low = count * kStepLow;
+    r = high - low;
+  }
+};
+
+// e^x = scale * (1 + tail) * (1 + r + series). The scale comes as a pattern, whose exponent field
+// may be out of range.
 struct Exponential {
   Pattern2 scale;
   Double2 tail, r, high, low, series;
 };
 
 inline Exponential exponential(Double2 x) {
-  // ln 2 / 256; the high part times a step count is exact.
-  constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
   // The term r^6/720 is spread over those in r^4 and r^2.
   constexpr double kReach2 = 0.25 / (kExpSteps * kExpSteps);
   constexpr double kC2 = 0.5 - kReach2 * kReach2 / 5760, kC4 = 1.0 / 24 + kReach2 / 720;
-  const Double2 shifted = x * kExpSteps + kExpToInteger;
-  const Double2 steps = shifted - kExpToInteger;
-  const Double2 high = x - steps * kStepHigh;
-  const Double2 low = steps * kStepLow;
-  const Double2 r = high - low;
-  const Double2 r2 = r * r;
-  const auto [tail, head] = lookUp(kExp2Rows, bits(shifted), 255);
-  return {(Pattern2)head + ((Pattern2)shifted << 44),
+  const ExpArgument a(x);
+  const Double2 r = a.r, r2 = r * r;
+  const auto [tail, head] = lookUp(kExp2Rows, a.steps, 255);
+  return {(Pattern2)head + ((Pattern2)a.steps << 44),
           tail,
           r,
-          high,
-          low,
+          a.high,
+          a.low,
           r2 * ((kC2 + r * (1.0 / 6)) + r2 * (kC4 + r * (1.0 / 120)))};
 }
 

@@ -18,9 +18,11 @@
 namespace rud {
 
 // {1/c, high part of ln c} and {c, low part of ln c}; both parts less 6144 times that of ln 2,
-// since k comes with 6144 added. They stand in log.cpp.
+// since k comes with 6144 added. For an argument in two parts 1/c counts as it is stored, without
+// c: the third table has the low part of -ln(1/c). They stand in log.cpp.
 [[gnu::visibility("hidden")]] extern const double kLnRows[256][2];
 [[gnu::visibility("hidden")]] extern const double kLnRests[256][2];
+[[gnu::visibility("hidden")]] extern const double kLnLows[256];
 
 constexpr double kLn2High = 0x1.62e42fefa4p-1;  // a multiple of 2^-40
 constexpr double kLn2Low = -0x1.8432a1b0e2634p-43;
@@ -49,6 +51,9 @@ inline LnRows lnRows(Double2 x) {
 #endif
 }
 
+inline Double2 lookUp(const double* table, LnRows rows) {
+  return Double2{table[rows.first], table[rows.second]};
+}
 inline Pairs lookUp(const double (*table)[2], LnRows rows) {
   const __m128d first = _mm_load_pd(table[rows.first]), second = _mm_load_pd(table[rows.second]);
   return {_mm_unpacklo_pd(first, second), _mm_unpackhi_pd(first, second)};
@@ -68,18 +73,26 @@ struct LnArgument {
   }
 };
 
-// ---- Double: unevaluated sums, good to 0.58 ulp after rounded() ----
+// ---- Double: unevaluated sums. After rounded(): 0.58 ulp, from an argument in two parts 0.51 ----
 
-// k ln 2 + ln c + ln(1 + r) + rest, the rest being below the last place of r.
-inline Sum lnOfParts(Double2 k, Double2 lnHigh, Double2 lnLow, Double2 r, Double2 rest) {
-  // The term r^7/7 is spread over those in r^5 and r^3.
+// ln(1 + r) - r, up to the term in r^6 or r^7. The shorter one spreads r^7/7 over two others.
+inline Double2 lnSeries6(Double2 r) {
   constexpr double kReach2 = kLnReach * kLnReach;
   constexpr double kC3 = 1.0 / 3 - 5.0 / 112 * kReach2 * kReach2;
   constexpr double kC5 = 1.0 / 5 + 5.0 / 28 * kReach2;
   const Double2 r2 = r * r;
-  const Double2 series = r2 * ((kC3 * r - 0.5) + r2 * ((kC5 * r - 0.25) - r2 * (1.0 / 6)));
+  return r2 * ((kC3 * r - 0.5) + r2 * ((kC5 * r - 0.25) - r2 * (1.0 / 6)));
+}
+inline Double2 lnSeries7(Double2 r) {
+  const Double2 r2 = r * r;
+  return r2 *
+         ((r * (1.0 / 3) - 0.5) + r2 * ((r * (1.0 / 5) - 0.25) + r2 * (r * (1.0 / 7) - 1.0 / 6)));
+}
+
+// k ln 2 + ln c + r + rest, the rest being small against r.
+inline Sum lnOfParts(Double2 k, Double2 lnHigh, Double2 lnLow, Double2 r, Double2 rest) {
   const Sum lead = exactSum(k * kLn2High + lnHigh, r);
-  return {lead.high, lead.low + ((k * kLn2Low + lnLow) + (series + rest))};
+  return {lead.high, lead.low + ((k * kLn2Low + lnLow) + rest)};
 }
 
 // ln x for positive normal x.
@@ -87,7 +100,8 @@ inline Sum lnDouble(Double2 x, LnRows rows) {
   const LnArgument argument(x);
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
   const auto [c, lnLow] = lookUp(kLnRests, rows);
-  return lnOfParts(argument.k, lnHigh, lnLow, (argument.m - c) * reciprocal, Double2{-0.0, -0.0});
+  const Double2 r = (argument.m - c) * reciprocal;
+  return lnOfParts(argument.k, lnHigh, lnLow, r, lnSeries6(r));
 }
 inline Sum lnDouble(Double2 x) { return lnDouble(x, lnRows(x)); }
 
@@ -97,16 +111,15 @@ inline Sum lnDouble(Sum x) {
   const LnArgument argument(x.high);
   const LnRows rows = lnRows(x.high);
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
-  const auto [c, lnLow] = lookUp(kLnRests, rows);
-  const Sum r = exactSum((argument.m - c) * reciprocal, x.low * argument.unit * reciprocal);
-  return lnOfParts(argument.k, lnHigh, lnLow, r.high, r.low);
+  // r = m/c - 1 = (m - 1)/c + (1/c - 1), without an error from the upper digits of m - 1.
+  const Double2 beyond1 = argument.m - 1.0, upper = upperPart(beyond1);
+  const Sum r = exactSum(upper * reciprocal + (reciprocal - 1.0),
+                         ((beyond1 - upper) + x.low * argument.unit) * reciprocal);
+  return lnOfParts(argument.k, lnHigh, lookUp(kLnLows, rows), r.high, r.low + lnSeries7(r.high));
 }
 
 // ln(1 + x) for x between -1 and 2^1000.
-inline Sum log1pDouble(Double2 x) {
-  const Double2 one = {1, 1};
-  return lnDouble(exactSum(_mm_max_pd(one, x), _mm_min_pd(one, x)));
-}
+inline Sum log1pDouble(Double2 x) { return lnDouble(onePlus(x)); }
 
 // ---- Single: in double, good to 2^-28 of the result ----
 
