@@ -106,8 +106,8 @@ TEST(Log1p, StaysWithinItsErrorBounds) {
   for (const auto& [first, last] : ranges) {
     EXPECT_WITHIN(0.52, worstError<double>(_qordLog1p, log1pq, spread(first, last, 50000)));
   }
-  EXPECT_WITHIN(0.55, worstError<float>(_qorsLog1p, log1pq, spread(1e-45f, 3.4e38f, 50000)));
-  EXPECT_WITHIN(0.55, worstError<float>(_qorsLog1p, log1pq, spread(-1e-45f, -0.9999999f, 50000)));
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsLog1p, log1pq, spread(1e-45f, 3.4e38f, 50000)));
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsLog1p, log1pq, spread(-1e-45f, -0.9999999f, 50000)));
 }
 
 TEST(Log1p, ReportsWhatHasNoLogarithm) {

@@ -137,12 +137,15 @@ inline Double2 lnSingle(Double2 x) {
   return lnSingle(argument.k, argument.m, lnRows(x));
 }
 
+// To 2^-35: for the functions whose small results come this way.
 inline Double2 log1pSingle(Double2 x) {
   const Double2 sum = x + 1.0;
   const LnArgument argument(sum);
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, lnRows(sum));
   const Double2 scaled = reciprocal * argument.unit;
-  return lnOfParts(argument.k, lnHigh, x * scaled + (scaled - 1.0));
+  const Double2 r = x * scaled + (scaled - 1.0);
+  const Double2 series = r * (1.0 / 3 - 0.25 * r) - 0.5;
+  return (argument.k * kLn2High + lnHigh) + (r + r * r * series);
 }
 
 }  // namespace rud

@@ -1,6 +1,6 @@
 // ln(1 + x): log.h has the formula.
 //
-// Worst error measured: double 0.515 ulp (near 2^53, elsewhere 0.505), single 0.541 ulp.
+// Worst error measured: double 0.515 ulp (near 2^53, elsewhere 0.505), single 0.504 ulp.
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
