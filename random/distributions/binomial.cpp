@@ -174,7 +174,7 @@ class BinomialTest {
   BinomialTest(const BinomialRejection& hat, const Trials& trials)
       : hat_(hat),
         ntrial_(trials.ntrial),
-        m_(truncI32(hat.m)),
+        m_(std::clamp(truncI32(hat.m), 0, 1 << 30)),
         a_(static_cast<float>(trials.ntrial + 1.0) * hat.s),
         near_(m_, hat.down, hat.up),
         series_(static_cast<float>(trials.ntrial), hat.m, hat.s),
