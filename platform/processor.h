@@ -1,9 +1,10 @@
-// For random/generators: what this processor can do beyond SSE2.
+// For all rooms: what this processor can do beyond SSE2.
 #pragma once
 
 namespace rud {
 
 bool processorHasAes();
 bool processorHasRdrand();
+bool processorHasAvx2();
 
 }  // namespace rud

@@ -1,11 +1,13 @@
 // Philox4x32-10: each value of a 128-bit counter becomes four words, by ten rounds of multiplying
-// and mixing. Two counters at a time, a word to a 64-bit lane; what gathers in the upper halves is
-// never looked at.
+// and mixing. Several counters at a time, a word to a 64-bit lane; what gathers in the upper halves
+// is never looked at.
 
-#include <emmintrin.h>
+#include <immintrin.h>
 
+#include <algorithm>
 #include <cstring>
 
+#include "platform/processor.h"
 #include "random/generators/chunked.h"
 #include "random/generators/counter.h"
 #include "random/generators/uniform.h"
@@ -24,66 +26,105 @@ struct Philox4x32x10State {
 };
 static_assert(sizeof(Philox4x32x10State) == 64);
 
-constexpr int kSets = 2, kBlocks = 2 * kSets, kWords = 4 * kBlocks;
-
-// The round keys, in both lanes.
-struct RoundKeys {
-  __m128i k0[10], k1[10];
-
-  explicit RoundKeys(const std::uint32_t* key) {
-    for (std::uint32_t r = 0; r < 10; ++r) {
-      k0[r] = _mm_set1_epi64x(key[0] + r * 0x9E3779B9);
-      k1[r] = _mm_set1_epi64x(key[1] + r * 0xBB67AE85);
-    }
-  }
+template <int kLanes>
+struct Lanes64 {
+  typedef std::uint64_t Words __attribute__((vector_size(8 * kLanes)));
+  typedef std::int32_t Halves __attribute__((vector_size(8 * kLanes)));
 };
 
-void blocks(const RoundKeys& keys, Counter counter, std::uint32_t* r) {
-  const __m128i m0 = _mm_set1_epi64x(0xD2511F53), m1 = _mm_set1_epi64x(0xCD9E8D57);
-  __m128i x[kSets][4];
-  for (auto& set : x) {
-    const Counter second = counter + 1;
-    set[0] = _mm_set_epi64x(second.low, counter.low);
-    set[1] = _mm_srli_epi64(set[0], 32);
-    set[2] = _mm_set_epi64x(second.high, counter.high);
-    set[3] = _mm_srli_epi64(set[2], 32);
-    counter = counter + 2;
-  }
-  for (int round = 0; round < 10; ++round) {
-    for (auto& set : x) {
-      const __m128i p0 = _mm_mul_epu32(m0, set[0]), p1 = _mm_mul_epu32(m1, set[2]);
-      set[0] = _mm_xor_si128(_mm_srli_epi64(p1, 32), _mm_xor_si128(set[1], keys.k0[round]));
-      set[2] = _mm_xor_si128(_mm_srli_epi64(p0, 32), _mm_xor_si128(set[3], keys.k1[round]));
-      set[1] = p1;
-      set[3] = p0;
-    }
-  }
-  const __m128i word = _mm_set1_epi64x(0xFFFFFFFF);
-  for (auto& set : x) {
-    const __m128i front = _mm_or_si128(_mm_and_si128(set[0], word), _mm_slli_epi64(set[1], 32));
-    const __m128i back = _mm_or_si128(_mm_and_si128(set[2], word), _mm_slli_epi64(set[3], 32));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(r), _mm_unpacklo_epi64(front, back));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(r + 4), _mm_unpackhi_epi64(front, back));
-    r += 8;
+// The product of the lower halves of each lane.
+template <int kLanes, class Words = typename Lanes64<kLanes>::Words>
+inline __attribute__((always_inline)) Words times(std::uint32_t m, Words x) {
+  using Halves = typename Lanes64<kLanes>::Halves;
+  if constexpr (kLanes == 4) {
+    return (Words)__builtin_ia32_pmuludq256((Halves)x, (Halves)(Words{} + m));
+  } else {
+    return (Words)__builtin_ia32_pmuludq128((Halves)x, (Halves)(Words{} + m));
   }
 }
 
-// The first n words, fewer than kWords, of the blocks from a counter on.
-void partOfBlocks(const RoundKeys& keys, Counter counter, std::ptrdiff_t n, std::uint32_t* r) {
-  std::uint32_t words[kWords];
-  blocks(keys, counter, words);
-  std::memcpy(r, words, n * sizeof *r);
+// Computes whole groups of blocks, of 2 * kLanes each, and returns their number of words.
+template <int kLanes>
+inline __attribute__((always_inline)) std::ptrdiff_t computeGroups(const std::uint32_t* key,
+                                                                   Counter counter,
+                                                                   std::ptrdiff_t n,
+                                                                   std::uint32_t* r) {
+  using Words = typename Lanes64<kLanes>::Words;
+  Words k0[10], k1[10];
+  for (std::uint32_t i = 0; i < 10; ++i) {
+    k0[i] = Words{} + (key[0] + i * 0x9E3779B9);
+    k1[i] = Words{} + (key[1] + i * 0xBB67AE85);
+  }
+  // In the order that the stores expect.
+  Words steps = {0, 1};
+  if constexpr (kLanes == 4) steps = Words{0, 2, 1, 3};
+  constexpr std::ptrdiff_t kGroup = 8 * kLanes;
+  const std::ptrdiff_t groups = n / kGroup;
+  for (std::ptrdiff_t i = 0; i < groups; ++i) {
+    Words x[2][4];
+    for (auto& set : x) {
+      set[0] = steps + counter.low;
+      set[1] = set[0] >> 32;
+      set[2] = counter.high - (Words)(set[0] < steps);  // a true lane is -1
+      set[3] = set[2] >> 32;
+      counter = counter + kLanes;
+    }
+    for (int round = 0; round < 10; ++round) {
+      for (auto& set : x) {
+        const Words p0 = times<kLanes>(0xD2511F53, set[0]), p1 = times<kLanes>(0xCD9E8D57, set[2]);
+        set[0] = p1 >> 32 ^ (set[1] ^ k0[round]);
+        set[2] = p0 >> 32 ^ (set[3] ^ k1[round]);
+        set[1] = p1;
+        set[3] = p0;
+      }
+    }
+    for (auto& set : x) {
+      const Words front = (set[0] & 0xFFFFFFFF) | set[1] << 32;
+      const Words back = (set[2] & 0xFFFFFFFF) | set[3] << 32;
+      Words first, second;
+      if constexpr (kLanes == 4) {
+        first = __builtin_shufflevector(front, back, 0, 4, 2, 6);
+        second = __builtin_shufflevector(front, back, 1, 5, 3, 7);
+      } else {
+        first = __builtin_shufflevector(front, back, 0, 2);
+        second = __builtin_shufflevector(front, back, 1, 3);
+      }
+      std::memcpy(r, &first, sizeof first);
+      std::memcpy(r + 2 * kLanes, &second, sizeof second);
+      r += 4 * kLanes;
+    }
+  }
+  return groups * kGroup;
+}
+
+std::ptrdiff_t narrowGroups(const std::uint32_t* key, Counter counter, std::ptrdiff_t n,
+                            std::uint32_t* r) {
+  return computeGroups<2>(key, counter, n, r);
+}
+__attribute__((target("avx2"))) std::ptrdiff_t wideGroups(const std::uint32_t* key, Counter counter,
+                                                          std::ptrdiff_t n, std::uint32_t* r) {
+  return computeGroups<4>(key, counter, n, r);
+}
+
+// The first n words of the blocks from a counter on.
+void compute(const std::uint32_t* key, Counter counter, std::ptrdiff_t n, std::uint32_t* r) {
+  std::ptrdiff_t done = processorHasAvx2() ? wideGroups(key, counter, n, r) : 0;
+  done += narrowGroups(key, counter + done / 4, n - done, r + done);
+  if (done == n) return;
+  std::uint32_t words[16];
+  narrowGroups(key, counter + done / 4, 16, words);
+  std::memcpy(r + done, words, (n - done) * sizeof *r);
 }
 
 // Moves past n words. The block of the last one is kept.
-void skip(Philox4x32x10State* state, const RoundKeys& keys, std::uint64_t n) {
+void skip(Philox4x32x10State* state, std::uint64_t n) {
   if (n <= state->index) {
     state->index -= static_cast<std::uint32_t>(n);
     return;
   }
   const std::uint64_t beyond = n - state->index;
   const Counter last = Counter::load(state->counter) + (beyond - 1) / 4;
-  partOfBlocks(keys, last, 4, state->block);
+  compute(state->key, last, 4, state->block);
   state->index = static_cast<std::uint32_t>(-beyond & 3);
   (last + 1).store(state->counter);
 }
@@ -94,12 +135,8 @@ void produce(Philox4x32x10State* state, std::ptrdiff_t n, std::uint32_t* r) {
   std::memcpy(r, state->block + 4 - state->index, buffered * sizeof *r);
   r += buffered;
   n -= buffered;
-  const RoundKeys keys(state->key);
-  Counter counter = Counter::load(state->counter);
-  for (; n >= kWords; n -= kWords, r += kWords, counter = counter + kBlocks)
-    blocks(keys, counter, r);
-  if (n > 0) partOfBlocks(keys, counter, n, r);
-  skip(state, keys, wanted);
+  compute(state->key, Counter::load(state->counter), n, r);
+  skip(state, wanted);
 }
 
 template <class T>
@@ -141,7 +178,7 @@ int32_t __nepBRngPHILOX4X32X10InitStream(int32_t method, StreamState* stream, in
       },
       [] { return RngStatusNoLeapfrog; },
       [&] {
-        skip(state, RoundKeys(state->key), skipCount(params));
+        skip(state, skipCount(params));
         return RngStatusOk;
       });
 }

@@ -2,10 +2,11 @@
 // fractions x/m are added modulo 1.
 //
 // Products stay below 2^48, so that doubles hold them exactly. Four consecutive outputs run side by
-// side, each a^4 times the one before it in its lane.
+// side, each a^4 times the one before it in its place.
 
 #include "random/generators/modular.h"
 #include "random/streams/stream.h"
+#include "vecmath/real/lanes.h"
 
 namespace rud {
 namespace {
@@ -19,44 +20,55 @@ struct WhState {
 };
 static_assert(sizeof(WhState) == 48);
 
-constexpr int kComponents = 4, kLanes = 4;
+constexpr int kComponents = 4, kAtOnce = 4;
 
 std::uint32_t times(std::uint32_t a, std::uint32_t x, std::uint32_t m) {
   return static_cast<std::uint32_t>(std::uint64_t{a} * x % m);
 }
 
 // A whole number near x, whatever the rounding mode, for x below 2^51.
-double whole(double x) { return (x + 0x1.8p52) - 0x1.8p52; }
+Double2 whole(Double2 x) { return (x + 0x1.8p52) - 0x1.8p52; }
 
-// Calls take(x, count) for each four outputs: x[j][l] is component j of output l. The last call has
-// fewer.
+// m where the flag is set, else 0.
+Double2 where(Long2 flags, Double2 m) { return fromBits(flags & bits(m)); }
+
+// x[j][l] is component j of output l; two outputs share a register.
+union Outputs {
+  Double2 lanes[kComponents][kAtOnce / 2];
+  double x[kComponents][kAtOnce];
+};
+
+// Calls take(outputs, count) for each four outputs. The last call has fewer.
 template <class Take>
 void produce(WhState* state, std::ptrdiff_t n, Take take) {
   const std::uint32_t* moduli = RngWhModuli[setOf(&state->header)];
-  double x[kComponents][kLanes], a4[kComponents], m[kComponents], inverse[kComponents];
+  Outputs outputs;
+  Double2 a4[kComponents], m[kComponents], inverse[kComponents];
   for (int j = 0; j < kComponents; ++j) {
     std::uint32_t factor = 1;
-    for (int l = 0; l < kLanes; ++l) {
-      x[j][l] = times(factor, state->x[j], moduli[j]);
+    for (int l = 0; l < kAtOnce; ++l) {
+      outputs.x[j][l] = times(factor, state->x[j], moduli[j]);
       factor = times(factor, state->a[j], moduli[j]);
     }
-    a4[j] = factor;
-    m[j] = moduli[j];
+    a4[j] = Double2{} + factor;
+    m[j] = Double2{} + moduli[j];
     inverse[j] = 1 / m[j];
   }
-  for (; n >= kLanes; n -= kLanes) {
-    take(x, kLanes);
+  for (; n >= kAtOnce; n -= kAtOnce) {
+    take(outputs, kAtOnce);
     for (int j = 0; j < kComponents; ++j) {
-      for (int l = 0; l < kLanes; ++l) {
-        const double product = a4[j] * x[j][l];
-        const double rest = product - whole(product * inverse[j]) * m[j];
-        const double positive = rest < 0 ? rest + m[j] : rest;
-        x[j][l] = positive >= m[j] ? positive - m[j] : positive;
+      for (Double2& x : outputs.lanes[j]) {
+        const Double2 product = a4[j] * x;
+        const Double2 rest = product - whole(product * inverse[j]) * m[j];
+        const Double2 positive = rest + where(rest < 0, m[j]);
+        x = positive - where(positive >= m[j], m[j]);
       }
     }
   }
-  take(x, n);
-  for (int j = 0; j < kComponents; ++j) state->x[j] = static_cast<std::uint32_t>(x[j][n]);
+  take(outputs, n);
+  for (int j = 0; j < kComponents; ++j) {
+    state->x[j] = static_cast<std::uint32_t>(outputs.x[j][n]);
+  }
 }
 
 template <class T>
@@ -64,30 +76,29 @@ std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b)
   if (n <= 0) return RngStatusOk;
   const double* inverse = RngWhReciprocals[setOf(stream)];
   const double width = b - a;
-  produce(reinterpret_cast<WhState*>(stream), n,
-          [&](const double(&x)[kComponents][kLanes], std::ptrdiff_t count) {
-            T results[kLanes];
-            for (int l = 0; l < kLanes; ++l) {
-              const double sum = x[0][l] * inverse[0] + x[1][l] * inverse[1] +
-                                 x[2][l] * inverse[2] + x[3][l] * inverse[3];
-              const double near = whole(sum);
-              const double fraction = sum - (sum < near ? near - 1 : near);
-              results[l] = static_cast<T>(fraction * width + a);
-            }
-            for (std::ptrdiff_t l = 0; l < count; ++l) *r++ = results[l];
-          });
+  produce(reinterpret_cast<WhState*>(stream), n, [&](const Outputs& outputs, std::ptrdiff_t count) {
+    const auto& x = outputs.lanes;
+    alignas(16) double results[kAtOnce];
+    for (int l = 0; l < kAtOnce / 2; ++l) {
+      const Double2 sum =
+          x[0][l] * inverse[0] + x[1][l] * inverse[1] + x[2][l] * inverse[2] + x[3][l] * inverse[3];
+      const Double2 near = whole(sum);
+      const Double2 fraction = sum - (near - where(sum < near, Double2{} + 1.0));
+      store(results + 2 * l, fraction * width + a);
+    }
+    for (std::ptrdiff_t l = 0; l < count; ++l) *r++ = static_cast<T>(results[l]);
+  });
   return RngStatusOk;
 }
 
 // Four words an output, the components.
 std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
   if (n <= 0) return RngStatusOk;
-  produce(reinterpret_cast<WhState*>(stream), n,
-          [&](const double(&x)[kComponents][kLanes], std::ptrdiff_t count) {
-            for (std::ptrdiff_t l = 0; l < count; ++l) {
-              for (int j = 0; j < kComponents; ++j) *r++ = static_cast<std::uint32_t>(x[j][l]);
-            }
-          });
+  produce(reinterpret_cast<WhState*>(stream), n, [&](const Outputs& outputs, std::ptrdiff_t count) {
+    for (std::ptrdiff_t l = 0; l < count; ++l) {
+      for (const auto& x : outputs.x) *r++ = static_cast<std::uint32_t>(x[l]);
+    }
+  });
   return RngStatusOk;
 }
 
