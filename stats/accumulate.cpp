@@ -48,80 +48,69 @@ RUD_INLINE void updateLine(const Chunk<T>& chunk, const T* x, Index step, T* con
   using Unaligned = typename Vector<T, kBytes>::Unaligned;
   constexpr Index kLanes = kBytes / sizeof(T);
   constexpr int kVectors = 64 / kBytes;
-  constexpr int kTogether = kLevel == 3 ? 1 : kVectors;  // what the registers can hold
-  constexpr Estimates kValues = keptAt(kMethod, kLevel);
-
-  for (int first = 0; first < kVectors; first += kTogether) {
-    const Index offset = first * kLanes;
-    V sums[kKept][kTogether];
-    for (int k = 0; k < kKept; ++k) {
-      for (int v = 0; v < kTogether; ++v) {
-        if (has(kValues, k)) {
-          sums[k][v] = *reinterpret_cast<V*>(values[k] + variable + offset + v * kLanes);
+  const auto at = [&](int k, int v) {
+    return reinterpret_cast<V*>(values[k] + variable + v * kLanes);
+  };
+  V sums[kKept][kVectors];
+  for (int k = 0; k < kKept; ++k) {
+    if (!has(keptAt(kMethod, kLevel), k)) continue;
+    for (int v = 0; v < kVectors; ++v) sums[k][v] = *at(k, v);
+  }
+  for (Index i = 0; i < chunk.count; ++i, x += step) {
+    const T w = chunk.weights[i];
+    for (int v = 0; v < kVectors; ++v) {
+      V &mean = sums[kMean][v], &raw2 = sums[kRaw2][v], &raw3 = sums[kRaw3][v],
+        &raw4 = sums[kRaw4][v], &central2 = sums[kCentral2][v], &central3 = sums[kCentral3][v],
+        &central4 = sums[kCentral4][v];
+      const V value = *reinterpret_cast<const Unaligned*>(x + v * kLanes);
+      const V weighted = value * w;
+      V row, column;
+      if constexpr (kMethod == Method::running) {
+        const T r = chunk.r[i], f = chunk.f[i], g = chunk.g[i];
+        const V d = value - mean, d2 = d * d;
+        row = d;
+        column = d * g;
+        if constexpr (kLevel == 3) {
+          central4 = d2 * d2 * chunk.fourth4[i] + central4 + central2 * d2 * chunk.square4[i] +
+                     central3 * d * chunk.one4[i];
+          central3 = d2 * d * chunk.cube3[i] + central3 + central2 * d * chunk.square3[i];
+          raw3 = raw3 * f + weighted * value * value * r;
+          raw4 = raw4 * f + weighted * value * value * value * r;
+        }
+        if constexpr (kLevel >= 2) raw2 = raw2 * f + weighted * value * r;
+        if constexpr (kLevel >= 1) central2 += d2 * g;
+        mean = mean * f + weighted * r;
+      } else if constexpr (kMethod == Method::plain) {
+        row = value;
+        column = weighted;
+        mean += weighted;
+        if constexpr (kLevel >= 1) raw2 += weighted * value;
+        if constexpr (kLevel >= 2) raw3 += weighted * value * value;
+        if constexpr (kLevel >= 3) raw4 += weighted * value * value * value;
+      } else {
+        const V d = value - mean;
+        row = d;
+        column = d * w;
+        const V square = column * d;
+        central2 += square;
+        if constexpr (kLevel >= 1) central3 += square * d;
+        if constexpr (kLevel >= 2) central4 += square * d * d;
+        if constexpr (kLevel >= 3) {
+          raw2 += weighted * value;
+          raw3 += weighted * value * value;
+          raw4 += weighted * value * value * value;
         }
       }
-    }
-    const T* from = x + offset;
-    T* pair = pairs + offset;
-    for (Index i = 0; i < chunk.count; ++i, from += step) {
-      const T w = chunk.weights[i];
-      for (int v = 0; v < kTogether; ++v) {
-        V &mean = sums[kMean][v], &raw2 = sums[kRaw2][v], &raw3 = sums[kRaw3][v],
-          &raw4 = sums[kRaw4][v], &central2 = sums[kCentral2][v], &central3 = sums[kCentral3][v],
-          &central4 = sums[kCentral4][v];
-        const V value = *reinterpret_cast<const Unaligned*>(from + v * kLanes);
-        const V weighted = value * w;
-        V row, column;
-        if constexpr (kMethod == Method::running) {
-          const T r = chunk.r[i], f = chunk.f[i], g = chunk.g[i];
-          const V d = value - mean, d2 = d * d;
-          row = d;
-          column = d * g;
-          if constexpr (kLevel == 3) {
-            central4 = d2 * d2 * chunk.fourth4[i] + central4 + central2 * d2 * chunk.square4[i] +
-                       central3 * d * chunk.one4[i];
-            central3 = d2 * d * chunk.cube3[i] + central3 + central2 * d * chunk.square3[i];
-            raw3 = raw3 * f + weighted * value * value * r;
-            raw4 = raw4 * f + weighted * value * value * value * r;
-          }
-          if constexpr (kLevel >= 2) raw2 = raw2 * f + weighted * value * r;
-          if constexpr (kLevel >= 1) central2 += d2 * g;
-          mean = mean * f + weighted * r;
-        } else if constexpr (kMethod == Method::plain) {
-          row = value;
-          column = weighted;
-          mean += weighted;
-          if constexpr (kLevel >= 1) raw2 += weighted * value;
-          if constexpr (kLevel >= 2) raw3 += weighted * value * value;
-          if constexpr (kLevel >= 3) raw4 += weighted * value * value * value;
-        } else {
-          const V d = value - mean;
-          row = d;
-          column = d * w;
-          const V square = column * d;
-          central2 += square;
-          if constexpr (kLevel >= 1) central3 += square * d;
-          if constexpr (kLevel >= 2) central4 += square * d * d;
-          if constexpr (kLevel >= 3) {
-            raw2 += weighted * value;
-            raw3 += weighted * value * value;
-            raw4 += weighted * value * value * value;
-          }
-        }
-        if constexpr (kProducts) {
-          *reinterpret_cast<V*>(pair + v * kLanes) = row;
-          *reinterpret_cast<V*>(pair + kLine<T> + v * kLanes) = column;
-        }
-      }
-      if constexpr (kProducts) pair += 2 * kLine<T>;
-    }
-    for (int k = 0; k < kKept; ++k) {
-      for (int v = 0; v < kTogether; ++v) {
-        if (has(kValues, k)) {
-          *reinterpret_cast<V*>(values[k] + variable + offset + v * kLanes) = sums[k][v];
-        }
+      if constexpr (kProducts) {
+        V* const pair = reinterpret_cast<V*>(pairs + 2 * kLine<T> * i + v * kLanes);
+        pair[0] = row;
+        pair[kVectors] = column;
       }
     }
+  }
+  for (int k = 0; k < kKept; ++k) {
+    if (!has(keptAt(kMethod, kLevel), k)) continue;
+    for (int v = 0; v < kVectors; ++v) *at(k, v) = sums[k][v];
   }
 }
 

@@ -211,21 +211,15 @@ class Reference {
   Quad mean(int j) const { return raw_[5 * j + 1] / raw_[5 * j]; }
 
   Quad value(int estimate, int j) const {
-    const Quad W = raw_[0], c2 = central_[5 * j + 2] / (W - squares_ / W);
+    const Quad *raw = &raw_[5 * j], *central = &central_[5 * j];
+    const Quad W = raw[0], c2 = central[2] / (W - squares_ / W);
+    if (estimate == kCentral2) return c2;
+    if (estimate == kKurtosis) return central[4] / W / (c2 * c2) - 3;
+    if (estimate == kSkewness) return central[3] / W / (c2 * sqrtq(c2));
+    if (estimate == kVariation) return sqrtq(c2) / mean(j);
     const int k = estimate % kSum;
-    const Quad sum = k <= kRaw4 ? raw_[5 * j + k + 1] : central_[5 * j + k - kCentral2 + 2];
-    switch (estimate) {
-      case kCentral2:
-        return c2;
-      case kKurtosis:
-        return central_[5 * j + 4] / W / (c2 * c2) - 3;
-      case kSkewness:
-        return central_[5 * j + 3] / W / (c2 * sqrtq(c2));
-      case kVariation:
-        return sqrtq(c2) / mean(j);
-      default:
-        return estimate < kSum ? sum / W : sum;
-    }
+    const Quad sum = k <= kRaw4 ? raw[k + 1] : central[k - kCentral2 + 2];
+    return estimate < kSum ? sum / W : sum;
   }
   Quad element(int estimate, int r, int c) const {
     const auto sum = [&](int i, int j) { return products_[std::max(i, j) * p_ + std::min(i, j)]; };
