@@ -1,4 +1,6 @@
 // A first look at the library: every family once, the way a program would call it.
+#include <rud/datafit.h>
+#include <rud/random.h>
 #include <rud/vecmath.h>
 
 #include <cstdio>
@@ -25,6 +27,55 @@ void vectorMathematics() {
   rud_qor_kernel_ClearErrorCallBack();
 }
 
+// Random numbers: a stream that is saved, and goes on where it was.
+void randomStreams() {
+  std::puts("Random numbers on [0, 1)");
+  StreamState* stream;
+  const unsigned seed = 1;
+  double x[3];
+  __nepNewStreamEx(&stream, RngIdMt19937, 1, &seed);
+  _nepdRngUniform(0, stream, 3, x, 0, 1);
+  std::printf("  %.6f %.6f %.6f\n", x[0], x[1], x[2]);
+
+  unsigned char image[4096];  // __nepGetStreamSize says how much is needed
+  __nepSaveStreamM(stream, image);
+  StreamState* copy;
+  __nepLoadStreamM(&copy, image);
+  __nepSkipAheadStream(copy, 1000000);
+  _nepdRngUniform(0, stream, 1, x, 0, 1);
+  _nepdRngUniform(0, copy, 1, x + 1, 0, 1);
+  std::printf("  the next one: %.6f; after a million more: %.6f\n", x[0], x[1]);
+  __nepDeleteStream(&copy);
+  __nepDeleteStream(&stream);
+}
+
+// Data fitting: a spline through a few points, and what it is between them.
+void dataFitting() {
+  std::puts("A spline through the squares of 0, 1, 2, 4 and 7");
+  const double x[] = {0, 1, 2, 4, 7}, y[] = {0, 1, 4, 16, 49};
+  double coeffs[4 * 4];  // four for each interval
+  DFTask* task;
+  rud_df_kernel_dNewTask1D(&task, 5, x, DfPartitionHintNone, 1, y, DfStorageDefault, 0);
+  rud_df_kernel_dEditPPSpline1D(task, DfOrderCubic, DfTypeDefault, DfBoundaryNotAKnot, nullptr, 0,
+                                nullptr, coeffs, DfStorageDefault);
+  rud_df_kernel_dDFBesselCubicSpline1D(task, 0, 0, nullptr);
+
+  const double sites[] = {0.5, 3, 6};
+  const int valueAndSlope[] = {1, 1};
+  double results[3][2];
+  rud_df_kernel_dDFInterpolate1D(task, 0, 0, 3, sites, DfSitesSorted, 2, valueAndSlope, nullptr,
+                                 results[0], DfStorageRows, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  for (int i = 0; i < 3; ++i) {
+    std::printf("  at %-3g  %-5g slope %g\n", sites[i], results[i][0], results[i][1]);
+  }
+  rud_df_kernel_DeleteTask(&task);
+}
+
 }  // namespace
 
-int main() { vectorMathematics(); }
+int main() {
+  vectorMathematics();
+  randomStreams();
+  dataFitting();
+}

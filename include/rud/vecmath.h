@@ -177,7 +177,11 @@ RUD_VEC_TWO_RESULTS(Modf) /* r1 = trunc(a), r2 = a - r1 */
 RUD_VEC_UNARY(Frac)       /* a - trunc(a) */
 
 /* Exponentials and logarithms */
-RUD_VEC_UNARY(Exp) /* e^a */
+RUD_VEC_UNARY(Exp)   /* e^a */
+RUD_VEC_UNARY(Expm1) /* e^a - 1, exact to the last places also where a is small */
+RUD_VEC_UNARY(Ln)    /* natural logarithm */
+RUD_VEC_UNARY(Log10) /* decimal logarithm */
+RUD_VEC_UNARY(Log1p) /* ln(1 + a), exact to the last places also where a is small */
 
 /* Powers and roots */
 RUD_VEC_UNARY(Sqrt)    /* a^(1/2) */
@@ -187,10 +191,29 @@ RUD_VEC_UNARY(InvCbrt) /* a^(-1/3), likewise */
 RUD_VEC_UNARY(Pow2o3)  /* a^(2/3), the square of the cube root */
 RUD_VEC_UNARY(Pow3o2)  /* a^(3/2) */
 RUD_VEC_BINARY(Hypot)  /* sqrt(a^2 + b^2), also where the squares leave the range */
+RUD_VEC_BINARY(Pow)    /* a^b */
+/* a^b with one b for all elements. For b = -1, 0.5, -0.5 and 1.5 this is Inv, Sqrt, InvSqrt and
+ * Pow3o2, with their reports. */
+RUD_VEC_FUNCTION(s, Powx, _21, _11, int32_t n, const float* a, float b, float* r)
+RUD_VEC_FUNCTION(d, Powx, _50, _26, int32_t n, const double* a, double b, double* r)
 
 /* Trigonometric functions and their inverses */
+RUD_VEC_UNARY(Sin)          /* sin a */
+RUD_VEC_UNARY(Cos)          /* cos a */
+RUD_VEC_TWO_RESULTS(SinCos) /* r1 = sin a, r2 = cos a */
+RUD_VEC_UNARY(Tan)          /* tan a */
+RUD_VEC_UNARY(Asin)         /* in [-pi/2, pi/2] */
+RUD_VEC_UNARY(Acos)         /* in [0, pi] */
+RUD_VEC_UNARY(Atan)         /* in [-pi/2, pi/2] */
+RUD_VEC_BINARY(Atan2)       /* the angle of the point (b, a), in [-pi, pi] */
 
 /* Hyperbolic functions and their inverses */
+RUD_VEC_UNARY(Sinh)  /* sinh a */
+RUD_VEC_UNARY(Cosh)  /* cosh a */
+RUD_VEC_UNARY(Tanh)  /* tanh a */
+RUD_VEC_UNARY(Asinh) /* the x with sinh(x) = a */
+RUD_VEC_UNARY(Acosh) /* the x >= 0 with cosh(x) = a, for a from 1 on */
+RUD_VEC_UNARY(Atanh) /* the x with tanh(x) = a, for a from -1 to 1 */
 
 /* Special functions */
 RUD_VEC_UNARY(Erf)        /* the error function */
@@ -199,6 +222,8 @@ RUD_VEC_UNARY(ErfInv)     /* the x with erf(x) = a */
 RUD_VEC_UNARY(ErfcInv)    /* the x with erfc(x) = a */
 RUD_VEC_UNARY(CdfNorm)    /* the probability of a standard normal variate up to a */
 RUD_VEC_UNARY(CdfNormInv) /* the x with that probability */
+RUD_VEC_UNARY(LGamma)     /* ln|Gamma(a)| */
+RUD_VEC_UNARY(TGamma)     /* Gamma(a) */
 
 /* Moving elements, bit for bit, to or from places that a stride, a mask or a list of indices
  * chooses. They are moved in ascending order. a and y must not overlap. The kernels in the tables

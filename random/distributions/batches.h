@@ -6,8 +6,16 @@
 #include <cstdint>
 
 #include "random/distributions/frame.h"
+#include "vecmath/real/bits.h"
 
 namespace rud {
+
+// yes ? a : b without a branch, which chance would make the processor guess wrong.
+template <class T>
+T choose(bool yes, T a, T b) {
+  const BitsOf<T> mask = -static_cast<BitsOf<T>>(yes);
+  return fromBits<T>((bits(a) & mask) | (bits(b) & ~mask));
+}
 
 // Fills r with n variates, each from one accepted pair of uniform numbers.
 //

@@ -57,6 +57,12 @@ void kernel(void (*const (&table)[3])(Parameters...), Slot slot, Arguments... ar
   table[slot](arguments...);
   rud_qor_kernel_SetMode(mode);
 }
+// A function of one number, for the constants of a law.
+template <class T>
+T valueOf(void (*const (&table)[3])(std::int32_t, const T*, T*), T x) {
+  kernel(table, kSlotHA, 1, &x, &x);
+  return x;
+}
 
 // What a law needs of its precision. Constants are written T(double literal).
 template <class T>
@@ -66,25 +72,54 @@ template <>
 struct Real<double> {
   static constexpr auto uniform = _nepdRngUniform;
   static constexpr auto exponential = _nepdRngExponential;
+  static constexpr auto gamma = _nepdRngGamma;
   static constexpr auto gaussian = _nepdRngGaussian;
   static constexpr auto logZeroCallback = __nepdRngLogZeroCallback;
   static constexpr auto logZeroAnyCallback = __nepdRngLogZeroAnyCallback;
   static constexpr auto erfInvCallback = __nepdRngErfInvCallback;
   static constexpr Slot kBulkSlot = kSlotEP;  // for whole arrays of variates
   static double ln(double x) { return __nepdLn(x); }
+  static constexpr auto& lnTable = rud_qor_kernel_dLn_ttab;
+  static constexpr auto& expTable = rud_qor_kernel_dExp_ttab;
+  static constexpr auto& expm1Table = rud_qor_kernel_dExpm1_ttab;
+  static constexpr auto& log1pTable = rud_qor_kernel_dLog1p_ttab;
+  static constexpr auto& powxTable = rud_qor_kernel_dPowx_ttab;
+  static constexpr auto& sinTable = rud_qor_kernel_dSin_ttab;
+  static constexpr auto& sinCosTable = rud_qor_kernel_dSinCos_ttab;
+  static constexpr auto& tanTable = rud_qor_kernel_dTan_ttab;
+  static constexpr auto& erfInvTable = rud_qor_kernel_dErfInv_ttab;
 };
 
 template <>
 struct Real<float> {
   static constexpr auto uniform = _nepsRngUniform;
   static constexpr auto exponential = _nepsRngExponential;
+  static constexpr auto gamma = _nepsRngGamma;
   static constexpr auto gaussian = _nepsRngGaussian;
   static constexpr auto logZeroCallback = __nepRngLogZeroCallback;
   static constexpr auto logZeroAnyCallback = __nepRngLogZeroAnyCallback;
   static constexpr auto erfInvCallback = __nepRngErfInvCallback;
   static constexpr Slot kBulkSlot = kSlotLA;
   static float ln(float x) { return __nepsLn(x); }
+  static constexpr auto& lnTable = rud_qor_kernel_sLn_ttab;
+  static constexpr auto& expTable = rud_qor_kernel_sExp_ttab;
+  static constexpr auto& expm1Table = rud_qor_kernel_sExpm1_ttab;
+  static constexpr auto& log1pTable = rud_qor_kernel_sLog1p_ttab;
+  static constexpr auto& powxTable = rud_qor_kernel_sPowx_ttab;
+  static constexpr auto& sinTable = rud_qor_kernel_sSin_ttab;
+  static constexpr auto& sinCosTable = rud_qor_kernel_sSinCos_ttab;
+  static constexpr auto& tanTable = rud_qor_kernel_sTan_ttab;
+  static constexpr auto& erfInvTable = rud_qor_kernel_sErfInv_ttab;
 };
+
+// Gives variates their place: r[i] * beta + a. Rounding takes none below a; a NaN stays one.
+template <class T>
+void placeAbove(std::int32_t n, T* r, T a, T beta) {
+  for (std::ptrdiff_t i = 0; i < n; ++i) {
+    const T placed = r[i] * beta + a;
+    r[i] = a > placed ? a : placed;
+  }
+}
 
 // Toward zero, as the processor converts: what doesn't fit becomes -2^31.
 std::int32_t truncI32(double x);

@@ -88,7 +88,7 @@ void skip(Ars5State* state, std::uint64_t n) {
 }
 
 template <class T, class Convert>
-std::int32_t output(StreamState* stream, std::int32_t n, T* r, Convert convert) {
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, Convert convert) {
   if (!processorHasAes()) return RngStatusNoAes;
   deliver(reinterpret_cast<Ars5State*>(stream), n,
           [&](const std::uint32_t* words, std::ptrdiff_t count) {
@@ -96,6 +96,14 @@ std::int32_t output(StreamState* stream, std::int32_t n, T* r, Convert convert) 
             r += count;
           });
   return RngStatusOk;
+}
+
+template <class T>
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, T a, T b) {
+  return draw(stream, n, r, Centred<T>{(b - a) * T(0x1p-32), (a + b) * T(0.5)});
+}
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  return draw(stream, n, r, kAsTheyAre);
 }
 
 }  // namespace
@@ -129,15 +137,4 @@ int32_t __nepBRngARS5InitStream(int32_t method, StreamState* stream, int32_t n,
       });
 }
 
-int32_t __nepsBRngARS5(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return output(stream, n, r, Centred<float>{(b - a) * 0x1p-32f, (a + b) * 0.5f});
-}
-int32_t __nepdBRngARS5(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return output(stream, n, r, Centred<double>{(b - a) * 0x1p-32, (a + b) * 0.5});
-}
-int32_t __nepiBRngARS5(StreamState* stream, int32_t n, uint32_t* r) {
-  return output(stream, n, r,
-                [](const std::uint32_t* words, std::ptrdiff_t count, std::uint32_t* to) {
-                  std::memcpy(to, words, count * sizeof *to);
-                });
-}
+RUD_GENERATOR_OUTPUTS(ARS5, draw);

@@ -56,11 +56,16 @@ void produce(Mcg31m1State* state, std::ptrdiff_t n, std::uint32_t* r) {
 }
 
 template <class T>
-std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, double a, double b) {
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b) {
   auto* state = reinterpret_cast<Mcg31m1State*>(stream);
   inChunks(
       n, r, [=](std::ptrdiff_t count, std::uint32_t* words) { produce(state, count, words); },
       FromLow(a, b, kUnit));
+  return RngStatusOk;
+}
+
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  if (n > 0) produce(reinterpret_cast<Mcg31m1State*>(stream), n, r);
   return RngStatusOk;
 }
 
@@ -94,13 +99,4 @@ int32_t __nepBRngMCG31M1InitStream(int32_t method, StreamState* stream, int32_t 
       });
 }
 
-int32_t __nepsBRngMCG31M1(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepdBRngMCG31M1(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepiBRngMCG31M1(StreamState* stream, int32_t n, uint32_t* r) {
-  if (n > 0) produce(reinterpret_cast<Mcg31m1State*>(stream), n, r);
-  return RngStatusOk;
-}
+RUD_GENERATOR_OUTPUTS(MCG31M1, draw);

@@ -67,7 +67,7 @@ void convert(__m128i x, __m128d scale, __m128d low, float* r) {
 }
 
 template <class T>
-std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, double a, double b) {
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b) {
   constexpr std::ptrdiff_t kChunk = 512;
   const __m128d scale = _mm_set1_pd((b - a) * 0x1p-59), low = _mm_set1_pd(a);
   alignas(16) std::uint64_t x[kChunk];
@@ -84,6 +84,12 @@ std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, double a, double
       *r++ = pair[0];
     }
   }
+  return RngStatusOk;
+}
+
+// 64-bit values.
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  if (n > 0) produce(reinterpret_cast<Mcg59State*>(stream), n, r);
   return RngStatusOk;
 }
 
@@ -118,14 +124,4 @@ int32_t __nepBRngMCG59InitStream(int32_t method, StreamState* stream, int32_t n,
       });
 }
 
-int32_t __nepsBRngMCG59(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepdBRngMCG59(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return uniform(stream, n, r, a, b);
-}
-// 64-bit values; the array need not be aligned for them.
-int32_t __nepiBRngMCG59(StreamState* stream, int32_t n, uint32_t* r) {
-  if (n > 0) produce(reinterpret_cast<Mcg59State*>(stream), n, r);
-  return RngStatusOk;
-}
+RUD_GENERATOR_OUTPUTS(MCG59, draw);

@@ -138,7 +138,7 @@ void produce(Mrg32k3aState& state, std::ptrdiff_t n, std::uint32_t* r) {
 }
 
 template <class T>
-std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, double a, double b) {
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b) {
   auto& state = *reinterpret_cast<Mrg32k3aState*>(stream);
   inChunks(
       n, r, [&](std::ptrdiff_t count, std::uint32_t* words) { produce(state, count, words); },
@@ -152,6 +152,11 @@ void seedComponent(std::uint32_t* x, std::int32_t n, const std::uint32_t* params
     if (x[i] >= m) x[i] -= m;
   }
   if (!(x[0] | x[1] | x[2])) x[0] = 1;
+}
+
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  produce(*reinterpret_cast<Mrg32k3aState*>(stream), n, r);
+  return RngStatusOk;
 }
 
 }  // namespace
@@ -177,13 +182,4 @@ int32_t __nepBRngMRG32K3AInitStream(int32_t method, StreamState* stream, int32_t
       });
 }
 
-int32_t __nepsBRngMRG32K3A(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepdBRngMRG32K3A(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepiBRngMRG32K3A(StreamState* stream, int32_t n, uint32_t* r) {
-  produce(*reinterpret_cast<Mrg32k3aState*>(stream), n, r);
-  return RngStatusOk;
-}
+RUD_GENERATOR_OUTPUTS(MRG32K3A, draw);

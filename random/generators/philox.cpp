@@ -103,11 +103,16 @@ void produce(Philox4x32x10State* state, std::ptrdiff_t n, std::uint32_t* r) {
 }
 
 template <class T>
-std::int32_t uniform(StreamState* stream, std::int32_t n, T* r, T a, T b) {
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, T a, T b) {
   auto* state = reinterpret_cast<Philox4x32x10State*>(stream);
   inChunks(
       n, r, [=](std::ptrdiff_t count, std::uint32_t* words) { produce(state, count, words); },
       Centred<T>{(b - a) * T(0x1p-32), (a + b) * T(0.5)});
+  return RngStatusOk;
+}
+
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  if (n > 0) produce(reinterpret_cast<Philox4x32x10State*>(stream), n, r);
   return RngStatusOk;
 }
 
@@ -141,13 +146,4 @@ int32_t __nepBRngPHILOX4X32X10InitStream(int32_t method, StreamState* stream, in
       });
 }
 
-int32_t __nepsBRngPHILOX4X32X10(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepdBRngPHILOX4X32X10(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return uniform(stream, n, r, a, b);
-}
-int32_t __nepiBRngPHILOX4X32X10(StreamState* stream, int32_t n, uint32_t* r) {
-  if (n > 0) produce(reinterpret_cast<Philox4x32x10State*>(stream), n, r);
-  return RngStatusOk;
-}
+RUD_GENERATOR_OUTPUTS(PHILOX4X32X10, draw);

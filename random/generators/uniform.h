@@ -6,11 +6,16 @@
 
 #include <emmintrin.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 namespace rud {
+
+// Raw words.
+constexpr auto kAsTheyAre = [](const std::uint32_t* words, std::ptrdiff_t n, std::uint32_t* r) {
+  std::copy_n(words, n, r);
+};
 
 // An unsigned word times a scale, from a: word * scale + a in double; a float is rounded once more.
 struct FromLow {

@@ -57,6 +57,20 @@ inline std::uint64_t skipCount(const std::uint32_t* params) {
   return params[0] | std::uint64_t{params[1]} << 32;
 }
 
+// The exported output functions of a generator. draw(stream, n, r, a, b) gives numbers on [a, b)
+// and draw(stream, n, r) raw outputs.
+#define RUD_GENERATOR_OUTPUTS(NAME, draw)                                                   \
+  int32_t __nepsBRng##NAME(StreamState* stream, int32_t n, float* r, float a, float b) {    \
+    return draw(stream, n, r, a, b);                                                        \
+  }                                                                                         \
+  int32_t __nepdBRng##NAME(StreamState* stream, int32_t n, double* r, double a, double b) { \
+    return draw(stream, n, r, a, b);                                                        \
+  }                                                                                         \
+  int32_t __nepiBRng##NAME(StreamState* stream, int32_t n, uint32_t* r) {                   \
+    return draw(stream, n, r);                                                              \
+  }                                                                                         \
+  static_assert(true)  // takes the semicolon
+
 // Whether the state of a loaded image can be used: its positions lie within its arrays. Each stands
 // in its generator's file; a generator without one takes any state.
 bool r250StateValid(const StreamState* stream);

@@ -8,47 +8,10 @@
 #include "platform/processor.h"
 #include "random/generators/trng.h"
 #include "random/streams/stream.h"
+#include "tests/support/streams.h"
 
 namespace rud {
 namespace {
-
-using Words = std::vector<std::uint32_t>;
-
-class Stream {
- public:
-  Stream(std::int32_t id, const Words& seed) {
-    EXPECT_EQ(__nepNewStreamEx(&p_, id, static_cast<std::int32_t>(seed.size()), seed.data()),
-              RngStatusOk);
-  }
-  Stream(const Stream& other) { EXPECT_EQ(__nepCopyStream(&p_, other.p_), RngStatusOk); }
-  ~Stream() {
-    if (p_) __nepDeleteStream(&p_);
-  }
-
-  StreamState* get() const { return p_; }
-
-  // n raw outputs.
-  Words draw(std::int32_t n) {
-    const BrngProperties& row = rowOf(p_);
-    Words words(static_cast<std::size_t>(n) * row.wordBytes / 4);
-    EXPECT_EQ(row.iBRng(p_, n, words.data()), RngStatusOk);
-    return words;
-  }
-  std::vector<double> doubles(std::int32_t n, double a, double b) {
-    std::vector<double> r(n);
-    EXPECT_EQ(rowOf(p_).dBRng(p_, n, r.data(), a, b), RngStatusOk);
-    return r;
-  }
-  std::vector<float> floats(std::int32_t n, float a, float b) {
-    std::vector<float> r(n);
-    EXPECT_EQ(rowOf(p_).sBRng(p_, n, r.data(), a, b), RngStatusOk);
-    return r;
-  }
-  void skip(std::uint64_t n) { EXPECT_EQ(__nepSkipAheadStream(p_, n), RngStatusOk); }
-
- private:
-  StreamState* p_ = nullptr;
-};
 
 struct Generator {
   const char* name;
@@ -230,6 +193,19 @@ TEST(Generators, GiveTheirPublishedAnswers) {
        {0x7ecce06f, 0x7cdc3bca, 0x15513c87, 0x29d24c9b, 0x3b424772, 0x84da4a94, 0xbb5dbd82,
         0xcb1c3db8}},
       {RngIdArs5, {}, 6, {0xbb5dbd82, 0xcb1c3db8}},
+      {RngIdR250, {1}, 0, {985332332, 2548108996, 1634299164}},
+      {RngIdMt2203, {1}, 0, {3730970406, 407315164, 3598643605}},
+      {RngIdMt19937, {0x123, 0x234, 0x345, 0x456}, 0, {1067595299, 955945823, 477289528}},
+      {RngIdMt19937, {}, 0, {577090037}},
+      {RngIdMt19937, {1}, std::uint64_t{1} << 21, {1570889194}},
+      {RngIdMt19937, {1}, std::uint64_t{1} << 40, {690162794}},
+      {RngIdMt19937, {1}, ~std::uint64_t{0} >> 1, {3004583143}},
+      {RngIdSfmt19937,
+       {0x1234, 0x5678, 0x9abc, 0xdef0},
+       0,
+       {2920711183, 3885745737, 3501893680, 856470934}},
+      {RngIdSfmt19937, {}, 0, {3623314098}},
+      {RngIdSfmt19937, {1}, std::uint64_t{1} << 40, {24599929, 3165611795}},
   };
   for (const auto& c : cases) {
     Stream stream(c.id, c.seed);

@@ -13,7 +13,8 @@ Reports::Reports(Answer answer)
 
 Reports::~Reports() {
   rud_qor_kernel_SetErrorCallBack(callback_);
-  rud_qor_kernel_SetMode(mode_);
+  // A mode without a denormal field can't be set again; to keep subnormal numbers is the same.
+  rud_qor_kernel_SetMode(mode_ & VecModeDenormalMask ? mode_ : mode_ | VecModeDenormalsKept);
   rud_qor_kernel_ClearErrStatus();
   current_ = nullptr;
 }

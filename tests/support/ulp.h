@@ -27,7 +27,7 @@ double ulpError(T result, Quad exact) {
   if (isNan(result) || isnanq(exact)) return isNan(result) && isnanq(exact) ? 0 : kWrong;
   if (isInfinite(result) || isinfq(exact)) {
     const Quad limit = ldexpq(2 - ldexpq(1, -kDigits), std::numeric_limits<T>::max_exponent - 1);
-    const bool sameSign = signbitq(exact) == isNegative(result);
+    const bool sameSign = (signbitq(exact) != 0) == isNegative(result);
     return isInfinite(result) && sameSign && fabsq(exact) >= limit ? 0 : kWrong;
   }
   const int exponent = exact == 0 ? kLowest : std::max(ilogbq(exact), kLowest);

@@ -19,7 +19,7 @@ int main() {
   }
   printRows("kExp2Rows", rows);
 
-  // The same for single precision, scaled by a leading coefficient; see exp.cpp.
+  // The same for single precision, scaled by a leading coefficient; see exp.h.
   constexpr double kLead = 0x1.ebfba4e02d234p-3;
   std::vector<double> single;
   for (int j = 0; j < 64; ++j) {

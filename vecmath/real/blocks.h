@@ -7,12 +7,18 @@
 //
 //   unaryBlocks(n, a, r, "vdExp", expFast, expCareful);
 //
-//   int expFast(Double2 x, Double2& y);
+//   inline int expFast(Double2 x, Double2& y);       inline, or it may stay a call
 //   Outcome<double> expCareful(double x);
+//
+// A fast function that wants the arguments in general registers as well takes their address:
+// loading them twice costs less than moving them across.
+//
+//   inline int lnFast(const double* x, Double2& y);
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 #include "vecmath/frame/report.h"
 #include "vecmath/real/lanes.h"
@@ -70,7 +76,8 @@ template <class T, class Careful>
   }
 }
 
-// fast(x, y, result1, result2) and careful(x, y); a function of one argument gets it twice.
+// fast(address of x, x, y, result1, result2) and careful(x, y); a function of one argument gets it
+// twice.
 template <class T, class Fast, class Careful>
 inline void run(std::int32_t count, const Arrays<T>& arrays, Fast fast, Careful careful) {
   constexpr std::ptrdiff_t kWidth = kLanes<T>;
@@ -81,7 +88,7 @@ inline void run(std::int32_t count, const Arrays<T>& arrays, Fast fast, Careful 
     const Lanes<T> x = load(arrays.a + i);
     const Lanes<T> y = twoArguments ? load(arrays.b + i) : x;
     Lanes<T> result1, result2;
-    const int marked = fast(x, y, result1, result2);
+    const int marked = fast(arrays.a + i, x, y, result1, result2);
     store(arrays.r1 + i, result1);
     if (twoResults) store(arrays.r2 + i, result2);
     if (marked) [[unlikely]]
@@ -96,7 +103,9 @@ inline void run(std::int32_t count, const Arrays<T>& arrays, Fast fast, Careful 
     x[lane] = arrays.a[i + (lane < rest ? lane : 0)];
     y[lane] = arrays.b[i + (lane < rest ? lane : 0)];
   }
-  const int marked = fast(x, y, result1, result2) & ((1 << rest) - 1);
+  T copy[kWidth];
+  store(copy, x);
+  const int marked = fast(copy, x, y, result1, result2) & ((1 << rest) - 1);
   for (std::ptrdiff_t lane = 0; lane < rest; ++lane) {
     arrays.r1[i + lane] = result1[lane];
     if (twoResults) arrays.r2[i + lane] = result2[lane];
@@ -106,13 +115,19 @@ inline void run(std::int32_t count, const Arrays<T>& arrays, Fast fast, Careful 
 
 }  // namespace blocks
 
-// fast(x, y&) -> mask; careful(x) -> Outcome
+// fast(x or its address, y&) -> mask; careful(x) -> Outcome
 template <class T, class Fast, class Careful>
 inline void unaryBlocks(std::int32_t n, const T* a, T* r, const char* name, Fast fast,
                         Careful careful) {
   blocks::run<T>(
       n, {a, a, r, r, name},
-      [=](Lanes<T> x, Lanes<T>, Lanes<T>& y, Lanes<T>&) { return fast(x, y); },
+      [=](const T* address, Lanes<T> x, Lanes<T>, Lanes<T>& y, Lanes<T>&) {
+        if constexpr (std::is_invocable_v<Fast, const T*, Lanes<T>&>) {
+          return fast(address, y);
+        } else {
+          return fast(x, y);
+        }
+      },
       [=](T x, T) { return careful(x); });
 }
 
@@ -122,7 +137,8 @@ inline void binaryBlocks(std::int32_t n, const T* a, const T* b, T* r, const cha
                          Careful careful) {
   blocks::run<T>(
       n, {a, b, r, r, name},
-      [=](Lanes<T> x, Lanes<T> y, Lanes<T>& z, Lanes<T>&) { return fast(x, y, z); }, careful);
+      [=](const T*, Lanes<T> x, Lanes<T> y, Lanes<T>& z, Lanes<T>&) { return fast(x, y, z); },
+      careful);
 }
 
 // fast(x, y1&, y2&) -> mask; careful(x) -> TwoOutcomes
@@ -131,7 +147,7 @@ inline void twoResultBlocks(std::int32_t n, const T* a, T* r1, T* r2, const char
                             Careful careful) {
   blocks::run<T>(
       n, {a, a, r1, r2, name},
-      [=](Lanes<T> x, Lanes<T>, Lanes<T>& y1, Lanes<T>& y2) { return fast(x, y1, y2); },
+      [=](const T*, Lanes<T> x, Lanes<T>, Lanes<T>& y1, Lanes<T>& y2) { return fast(x, y1, y2); },
       [=](T x, T) { return careful(x); });
 }
 

@@ -13,6 +13,10 @@ using Double2 = double __attribute__((vector_size(16)));
 using Int4 = std::int32_t __attribute__((vector_size(16)));
 using Long2 = std::int64_t __attribute__((vector_size(16)));
 
+// Patterns that shift right without their sign, and whose sums may wrap.
+using Pattern4 = std::uint32_t __attribute__((vector_size(16)));
+using Pattern2 = std::uint64_t __attribute__((vector_size(16)));
+
 template <class T>
 struct LanesOf;
 template <>
@@ -41,9 +45,27 @@ inline Double2 fromBits(Long2 x) { return (Double2)x; }
 inline Float4 magnitude(Float4 x) { return fromBits(bits(x) & 0x7FFFFFFF); }
 inline Double2 magnitude(Double2 x) { return fromBits(bits(x) & 0x7FFFFFFFFFFFFFFF); }
 
+inline Float4 copySign(Float4 size, Float4 sign) {
+  return fromBits((bits(size) & 0x7FFFFFFF) | (bits(sign) & INT32_MIN));
+}
+inline Double2 copySign(Double2 size, Double2 sign) {
+  return fromBits((bits(size) & INT64_MAX) | (bits(sign) & INT64_MIN));
+}
+
 // Lane i of a comparison's result as bit i.
 inline int mask(Int4 flags) { return _mm_movemask_ps((__m128)flags); }
 inline int mask(Long2 flags) { return _mm_movemask_pd((__m128d)flags); }
+
+// The lanes outside [low, high), NaNs among them, as a mask. By intrinsics: the compiler takes an &
+// of two comparisons of doubles apart into scalar code.
+inline int outside(Double2 x, double low, double high) {
+  return 3 ^ _mm_movemask_pd(
+                 _mm_and_pd(_mm_cmpge_pd(x, _mm_set1_pd(low)), _mm_cmplt_pd(x, _mm_set1_pd(high))));
+}
+inline int outside(Float4 x, float low, float high) {
+  return 15 ^ _mm_movemask_ps(_mm_and_ps(_mm_cmpge_ps(x, _mm_set1_ps(low)),
+                                         _mm_cmplt_ps(x, _mm_set1_ps(high))));
+}
 
 // Where a flag is set, yes, else no.
 inline Float4 select(Int4 flags, Float4 yes, Float4 no) {

@@ -49,7 +49,7 @@ NiederrState& stateOf(StreamState* stream) { return *reinterpret_cast<NiederrSta
 
 // A chunk holds 32 words for each coordinate, then the point.
 QrngTables chunkTables(std::uint32_t* words, std::uint32_t d) {
-  return {words + 32 * std::ptrdiff_t{d}, words, 32};
+  return {words + 32 * static_cast<std::ptrdiff_t>(d), words, 32};
 }
 
 QrngTables tablesOf(StreamState* stream) {
@@ -108,7 +108,7 @@ std::int32_t seedChunk(StreamState* stream, std::uint32_t d, Fill fill) {
   if (bytes > UINT32_MAX) return RngStatusNoMemory;
   auto words = Block<std::uint32_t>::takeZeroed(33, d);
   if (!words) return RngStatusNoMemory;
-  for (std::ptrdiff_t i = 0; i < d; ++i) fill(i, words.get() + 32 * i);
+  for (std::uint32_t i = 0; i < d; ++i) fill(i, words.get() + 32 * static_cast<std::ptrdiff_t>(i));
   const QrngTables tables = chunkTables(words.get(), d);
   if (__nepAddChunk(stream, RngChunkNiederrDirections, nullptr, words.get(), bytes))
     return RngStatusNoMemory;
@@ -134,16 +134,21 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
       if (params[3 + i] < 2) return RngStatusInvalidArgument;
     }
     return seedWith(
-        [&](std::ptrdiff_t i, std::uint32_t* directions) { build(directions, params[3 + i]); });
+        [&](std::uint32_t i, std::uint32_t* directions) { build(directions, params[3 + i]); });
   }
   if (tables && params[2] == RngQrngOptFullTable && params.has(32 * d + 3)) {
-    return seedWith([&](std::ptrdiff_t i, std::uint32_t* directions) {
+    return seedWith([&](std::uint32_t i, std::uint32_t* directions) {
       rud_serv_memcpy_s(directions, 128, params.words + 3 + 32 * i, 128);
     });
   }
   return seedState(state, d > kLimit ? 1 : d, [](std::uint32_t i, std::uint32_t* directions) {
     build(directions, NiederrIrreduciblePolys[i]);
   });
+}
+
+template <class... Arguments>
+std::int32_t draw(StreamState* stream, Arguments... arguments) {
+  return deliver(stateOf(stream), tablesOf(stream), arguments...);
 }
 
 }  // namespace
@@ -167,12 +172,4 @@ int32_t __nepBRngNiederrInitStream(int32_t method, StreamState* stream, int32_t 
       [&] { return skipValues(stateOf(stream), tablesOf(stream), n, skipCount(params)); });
 }
 
-int32_t __nepsBRngNiederr(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepdBRngNiederr(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepiBRngNiederr(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r);
-}
+RUD_GENERATOR_OUTPUTS(Niederr, draw);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 #include "random/generators/uniform.h"
 
@@ -18,7 +17,7 @@ int stepBit(std::uint32_t c) { return std::countr_one(c); }
 
 void stepPoint(QrngState& state, const QrngTables& tables) {
   const int bit = stepBit(state.counter++);
-  for (std::ptrdiff_t j = 0; j < state.dimension; ++j) tables.point[j] ^= tables.of(j)[bit];
+  for (std::ptrdiff_t j = 0; j < state.coordinates(); ++j) tables.point[j] ^= tables.of(j)[bit];
 }
 
 // Collects words, so that they are converted many at a time.
@@ -70,7 +69,7 @@ void oneCoordinate(QrngState& state, const QrngTables& tables, std::ptrdiff_t co
 
 template <class Take>
 void wholePoints(QrngState& state, const QrngTables& tables, std::ptrdiff_t points, Take take) {
-  const std::ptrdiff_t d = state.dimension;
+  const std::ptrdiff_t d = state.coordinates();
   if (d == 1) return oneCoordinate(state, tables, 0, points, take);
   if (d > Buffer<Take>::kSize) {
     for (; points > 0; --points) {
@@ -104,7 +103,7 @@ std::int32_t deliverWords(QrngState& state, const QrngTables& tables, std::int32
     oneCoordinate(state, tables, state.component, n, take);
     return RngStatusOk;
   }
-  const std::ptrdiff_t d = state.dimension;
+  const std::ptrdiff_t d = state.coordinates();
   if (state.pending > 0) {
     const std::ptrdiff_t ready = std::min<std::ptrdiff_t>(state.pending, n);
     take(tables.point + d - state.pending, ready, false);
@@ -123,7 +122,7 @@ std::int32_t deliverWords(QrngState& state, const QrngTables& tables, std::int32
 }  // namespace
 
 void startSequence(QrngState& state, const QrngTables& tables) {
-  for (std::ptrdiff_t j = 0; j < state.dimension; ++j) tables.point[j] = tables.of(j)[0];
+  for (std::ptrdiff_t j = 0; j < state.coordinates(); ++j) tables.point[j] = tables.of(j)[0];
   state.counter = 1;
   state.component = -1;
   state.pending = 0;
@@ -169,7 +168,7 @@ std::int32_t skipValues(QrngState& state, const QrngTables& tables, std::int32_t
   const auto steps = static_cast<std::uint32_t>(beyond / d + (state.pending > 0));
   const auto rest = static_cast<std::uint32_t>(beyond % d);
   const std::uint32_t from = state.counter, to = from + steps;
-  for (std::ptrdiff_t j = 0; j < state.dimension; ++j) {
+  for (std::ptrdiff_t j = 0; j < state.coordinates(); ++j) {
     const std::uint32_t* directions = tables.of(j);
     for (std::uint32_t change = (from ^ from >> 1) ^ (to ^ to >> 1); change; change &= change - 1) {
       tables.point[j] ^= directions[std::countr_zero(change)];
@@ -183,7 +182,7 @@ std::int32_t skipValues(QrngState& state, const QrngTables& tables, std::int32_t
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, std::uint32_t* r) {
   return deliverWords(state, tables, n,
                       [&](const std::uint32_t* words, std::ptrdiff_t count, bool) {
-                        std::memcpy(r, words, count * sizeof *r);
+                        kAsTheyAre(words, count, r);
                         r += count;
                       });
 }

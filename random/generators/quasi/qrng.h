@@ -18,6 +18,9 @@ struct QrngState {
   std::uint32_t dimension;
   std::int32_t component;  // the only coordinate to deliver, or -1
   std::uint32_t pending;  // coordinates of the held point that are still to deliver; 0: all of them
+
+  // For loops: a dimension whose tables have found room fits.
+  std::ptrdiff_t coordinates() const { return static_cast<std::ptrdiff_t>(dimension); }
 };
 static_assert(sizeof(QrngState) == 32);
 

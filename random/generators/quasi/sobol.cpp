@@ -137,9 +137,10 @@ std::int32_t seedChunks(StreamState* stream, std::uint32_t d, Fill fill) {
   if (!directions || !point) return RngStatusNoMemory;
   fill(directions.get());
   // A copy bit by bit follows the coordinates' own order.
-  const std::ptrdiff_t row = 16 * (std::ptrdiff_t{d} / 16 + 1);
-  std::uint32_t* byBit = directions.get() + 32 * std::ptrdiff_t{d};
-  for (std::ptrdiff_t i = 0; i < d; ++i) {
+  const auto coordinates = static_cast<std::ptrdiff_t>(d);
+  const std::ptrdiff_t row = 16 * (coordinates / 16 + 1);
+  std::uint32_t* byBit = directions.get() + 32 * coordinates;
+  for (std::ptrdiff_t i = 0; i < coordinates; ++i) {
     for (int k = 0; k < 32; ++k) byBit[k * row + i] = directions[32 * i + k];
   }
 
@@ -218,6 +219,11 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
   return seedState(state, d > kLimit ? 1 : d, ownPolynomial, ownStart);
 }
 
+template <class... Arguments>
+std::int32_t draw(StreamState* stream, Arguments... arguments) {
+  return deliver(stateOf(stream), tablesOf(stream), arguments...);
+}
+
 }  // namespace
 
 bool sobolStateValid(const StreamState* stream) {
@@ -239,12 +245,4 @@ int32_t __nepBRngSobolInitStream(int32_t method, StreamState* stream, int32_t n,
       [&] { return skipValues(stateOf(stream), tablesOf(stream), n, skipCount(params)); });
 }
 
-int32_t __nepsBRngSobol(StreamState* stream, int32_t n, float* r, float a, float b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepdBRngSobol(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r, a, b);
-}
-int32_t __nepiBRngSobol(StreamState* stream, int32_t n, uint32_t* r) {
-  return deliver(stateOf(stream), tablesOf(stream), n, r);
-}
+RUD_GENERATOR_OUTPUTS(Sobol, draw);

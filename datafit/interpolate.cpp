@@ -1,0 +1,431 @@
+// Interpolation, in blocks of sites. A block's cells are searched once and turned into pieces of
+// the spline, which serve all functions and derivatives; every result goes straight to its place.
+// With callbacks a block has three groups: the sites below, inside and above the partition.
+
+#include <atomic>
+#include <type_traits>
+
+#include "core/memory.h"
+#include "datafit/evaluate.h"
+#include "datafit/search.h"
+
+namespace rud {
+namespace {
+
+constexpr std::int32_t kBlock = 256;
+constexpr std::int64_t kSerialSites = 4096;  // beyond them blocks go to the caller's threads
+
+// How far a site of a look-up may be from a point of a uniform partition.
+template <class T>
+constexpr T kLookupTolerance = sizeof(T) == sizeof(double) ? 0x1p-40 : 0x1p-12;
+
+// Calls f with n, as a constant when it is one of these numbers, so that loops over it unroll.
+template <std::ptrdiff_t... kNumbers, class F>
+void withConstant(std::ptrdiff_t n, F f) {
+  const bool done =
+      ((n == kNumbers && (f(std::integral_constant<std::ptrdiff_t, kNumbers>()), true)) || ...);
+  if (!done) f(n);
+}
+
+// Which derivatives are asked for.
+struct Derivatives {
+  const std::int32_t* flags;  // null: the value alone
+  std::int32_t width;         // 2 for 64-bit flags, whose low halves count
+  std::int64_t end;           // of the orders that have flags
+  std::int64_t number;        // of flags set
+
+  bool has(std::int64_t order) const { return !flags || flags[order * width] != 0; }
+};
+
+Derivatives derivativesOf(std::int64_t count, const void* flags, bool wide) {
+  Derivatives asked = {static_cast<const std::int32_t*>(flags), wide ? 2 : 1, count, 0};
+  for (std::int64_t order = 0; order < count; ++order) asked.number += asked.has(order);
+  return asked.number > 0 ? asked : Derivatives{nullptr, 1, 1, 1};
+}
+
+struct Callback {
+  DfInterpCallback function;
+  void* params;
+};
+
+enum Side { kBelow, kInside, kAbove };
+
+// Sites of one block that are served together.
+template <class T>
+struct Group {
+  std::int32_t count;
+  const T* sites;
+  const std::int32_t* cells;
+  const std::int32_t* places;  // in the block; null when the group is all of it
+  Side side;
+};
+
+template <class T>
+struct Interpolation {
+  const DFTask& task;
+  std::int32_t kind;
+  CellSearch<T> search;
+  Partition<T> partition;
+  std::int64_t siteCount;
+  Sites<T> sites;
+  Derivatives derivatives;
+  T* results;
+  bool siteMajor;
+  void* cells;            // null when the caller neither gives nor wants them
+  Callback callbacks[3];  // by side
+
+  std::int32_t run(const ThreadServices* services) const;
+
+ private:
+  bool hasCallbacks() const {
+    return callbacks[kBelow].function || callbacks[kInside].function || callbacks[kAbove].function;
+  }
+  // The place of result r of a function at a site.
+  T* resultAt(std::int64_t function, std::int64_t site, std::int64_t r) const {
+    const std::int64_t start = function * siteCount * derivatives.number;
+    return results + start + (siteMajor ? site * derivatives.number + r : r * siteCount + site);
+  }
+
+  // All return a status. values is room for what a callback gives for one block.
+  std::int32_t block(std::int64_t first, std::int32_t n, std::int32_t& lastCell, T* values) const;
+  std::int32_t blockInGroups(std::int64_t first, std::int32_t n, const T* at,
+                             std::int32_t& lastCell, T* values) const;
+  std::int32_t find(std::int32_t n, const T* at, std::int32_t& lastCell, std::int32_t* found) const;
+  std::int32_t locate(const Group<T>& group, std::int32_t* index) const;
+  std::int32_t evaluate(std::int64_t first, const Group<T>& group, const std::int32_t* index) const;
+  void fill(std::int32_t function, std::int64_t order, std::int64_t r, std::int64_t first,
+            const Group<T>& group, const std::int32_t* index) const;
+  // Where the last piece of a uniform partition starts, for the callbacks' sites above.
+  T lastStart() const {
+    return kind == DfKindSubbotin ? partition.x[1] : partition.x[1] - partition.equalStep;
+  }
+  std::int32_t call(const Callback& callback, std::int64_t first, const Group<T>& group,
+                    const std::int32_t* index, T* values) const;
+  std::int32_t pointAt(T site, std::int32_t cell) const;
+};
+
+template <class T>
+std::int32_t Interpolation<T>::find(std::int32_t n, const T* at, std::int32_t& lastCell,
+                                    std::int32_t* found) const {
+  std::int64_t answers[kBlock];
+  std::int32_t flags[kBlock];
+  return search.findOrAsk(n, at, lastCell, found, answers, flags);
+}
+
+// The point that a look-up finds at a site, or -1.
+template <class T>
+std::int32_t Interpolation<T>::pointAt(T site, std::int32_t cell) const {
+  const std::int32_t nx = partition.n;
+  if (cell < 1 || cell > nx) return -1;
+  if (site == partition.last()) return nx - 1;
+  if (!partition.uniform) {
+    if (site == partition.x[cell - 1]) return cell - 1;
+    return cell < nx && site == partition.x[cell] ? cell : -1;
+  }
+  const auto from = [&](std::int32_t i) {
+    return std::abs(site - static_cast<T>(i) * partition.equalStep - partition.x[0]);
+  };
+  if (from(cell - 1) <= kLookupTolerance<T>) return cell - 1;
+  return cell < nx && from(cell) < kLookupTolerance<T> ? cell : -1;
+}
+
+// Finds the piece of the spline for each site; for step functions and look-up the point whose value
+// counts.
+template <class T>
+std::int32_t Interpolation<T>::locate(const Group<T>& group, std::int32_t* index) const {
+  const std::int32_t nx = partition.n, count = group.count;
+  const T* const at = group.sites;
+  const std::int32_t* const cells = group.cells;
+  switch (kind) {
+    case DfKindStepLeft:
+      for (std::int32_t i = 0; i < count; ++i) {
+        const std::int32_t point = std::clamp(cells[i], 1, nx) - 1;
+        const bool inside = point > 0 && point < nx - 1;
+        index[i] = point - (inside && at[i] == partition.point(point));
+      }
+      break;
+    case DfKindStepRight:
+      for (std::int32_t i = 0; i < count; ++i) {
+        index[i] = at[i] == partition.last() ? nx - 1 : std::clamp(cells[i], 1, nx) - 1;
+      }
+      break;
+    case DfKindLookup:
+      for (std::int32_t i = 0; i < count; ++i) {
+        index[i] = pointAt(at[i], cells[i]);
+        if (index[i] < 0) return DfStatusLookupMiss;
+      }
+      break;
+    default:
+      for (std::int32_t i = 0; i < count; ++i) index[i] = pieceOf(cells[i], nx);
+  }
+  if (kind == DfKindSubbotin) {
+    const Knots<T> knots(task);
+    for (std::int32_t i = 0; i < count; ++i) index[i] += knots[index[i] + 1] <= at[i];
+  }
+  return DfStatusOk;
+}
+
+// The derivative of order r at all sites, of pieces with k coefficients that begin at start(piece).
+// Sites next to each other often lie in one piece: they share its coefficients.
+template <class T, class K, class R, class Start, class Place>
+void evaluatePieces(std::int32_t count, const T* at, const std::int32_t* index, const T* pieces,
+                    K k, R r, Start start, T* out, Place place) {
+  for (std::int32_t i = 0; i < count;) {
+    const std::int32_t piece = index[i];
+    std::int32_t end = i + 1;
+    while (end < count && index[end] == piece) ++end;
+    const T from = start(piece);
+    const T* c = pieces + piece * k;
+    T few[4];  // a copy that no result can change lets the compiler compute several sites at once
+    if (k <= 4) {
+      std::copy_n(c, k, few);
+      c = few;
+    }
+#pragma GCC ivdep
+    for (; i < end; ++i) out[place(i)] = derivative(c, k, r, at[i] - from);
+  }
+}
+
+// Result r of a function, the derivative of this order, at all sites of a group.
+template <class T>
+void Interpolation<T>::fill(std::int32_t function, std::int64_t order, std::int64_t r,
+                            std::int64_t first, const Group<T>& group,
+                            const std::int32_t* index) const {
+  T* const out = resultAt(function, first, r);
+  const std::ptrdiff_t step = siteMajor ? derivatives.number : 1;
+  const std::int32_t count = group.count;
+  const std::int32_t* const places = group.places;
+  const auto place = [=](std::int32_t i) { return (places ? places[i] : i) * step; };
+  if (kind >= DfKindStepLeft) {
+    const Row<T> y = valuesOf<T>(task, function);
+    for (std::int32_t i = 0; i < count; ++i) out[place(i)] = order == 0 ? y[index[i]] : 0;
+    return;
+  }
+  const auto start = [this, above = group.side == kAbove](std::int32_t piece) {
+    return above && partition.uniform ? lastStart() : partition.point(piece);
+  };
+  const T* const c = coefficientsOf<T>(task, function);
+  withConstant<2, 3, 4>(task.splineOrder, [&](auto k) {
+    withConstant<0, 1, 2>(order, [&](auto n) {
+      if (places || step != 1) {
+        evaluatePieces(count, group.sites, index, c, k, n, start, out, place);
+      } else {
+        evaluatePieces(count, group.sites, index, c, k, n, start, out,
+                       [](std::int32_t i) { return i; });
+      }
+    });
+  });
+}
+
+template <class T>
+std::int32_t Interpolation<T>::evaluate(std::int64_t first, const Group<T>& group,
+                                        const std::int32_t* index) const {
+  if (kind == DfKindLookup && derivatives.number != 1) return DfStatusLookupDerivCount;
+  if (kind == DfKindLookup && !derivatives.has(0)) return DfStatusLookupDerivOrder;
+  if (group.count == 0) return DfStatusOk;
+  for (std::int32_t function = 0; function < functionsOf(task); ++function) {
+    std::int64_t r = 0;
+    for (std::int64_t order = 0; order < derivatives.end; ++order) {
+      if (derivatives.has(order)) fill(function, order, r++, first, group, index);
+    }
+  }
+  return DfStatusOk;
+}
+
+template <class T>
+std::int32_t Interpolation<T>::call(const Callback& callback, std::int64_t first,
+                                    const Group<T>& group, const std::int32_t* index,
+                                    T* values) const {
+  std::int64_t cellsOrPieces[kBlock];
+  std::copy_n(kind >= DfKindStepLeft ? group.cells : index, group.count, cellsOrPieces);
+  const std::int64_t count = group.count, number = derivatives.number;
+  std::fill_n(values, count * functionsOf(task) * number, 0);
+  const std::int32_t status =
+      callback.function(&count, cellsOrPieces, group.sites, values, callback.params);
+  for (std::int32_t function = 0; function < functionsOf(task); ++function) {
+    for (std::int32_t i = 0; i < group.count; ++i) {
+      for (std::int64_t r = 0; r < number; ++r) {
+        *resultAt(function, first + group.places[i], r) = *values++;
+      }
+    }
+  }
+  return status;
+}
+
+template <class T>
+std::int32_t Interpolation<T>::blockInGroups(std::int64_t first, std::int32_t n, const T* at,
+                                             std::int32_t& lastCell, T* values) const {
+  std::int32_t status = DfStatusOk;
+  for (const Side side : {kBelow, kInside, kAbove}) {
+    T sites[kBlock];
+    std::int32_t places[kBlock], found[kBlock], index[kBlock], count = 0;
+    for (std::int32_t i = 0; i < n; ++i) {
+      const Side of = at[i] < partition.x[0] ? kBelow : at[i] > partition.last() ? kAbove : kInside;
+      if (of != side) continue;
+      sites[count] = at[i];
+      places[count++] = i;
+    }
+    if (count == 0) continue;
+
+    if (side != kInside) {
+      std::fill_n(found, count, side == kBelow ? 0 : partition.n);
+    } else if (search.method == DfSearchNone) {
+      for (std::int32_t i = 0; i < count; ++i) {
+        found[i] = static_cast<const std::int32_t*>(cells)[first + places[i]];
+      }
+    } else if (const std::int32_t failed = find(count, sites, lastCell, found); failed < 0) {
+      return failed;
+    }
+    if (cells && search.method != DfSearchNone) {
+      for (std::int32_t i = 0; i < count; ++i) {
+        const std::int64_t place = first + places[i];
+        if (task.intFlags & 1) {
+          static_cast<std::int64_t*>(cells)[place] = found[i];
+        } else {
+          static_cast<std::int32_t*>(cells)[place] = found[i];
+        }
+      }
+    }
+
+    const Group<T> group = {count, sites, found, places, side};
+    status = locate(group, index);
+    if (status < 0) return status;
+    const Callback& callback = callbacks[side];
+    status = callback.function ? call(callback, first, group, index, values)
+                               : evaluate(first, group, index);
+    if (status < 0) return status;
+  }
+  return status;
+}
+
+template <class T>
+std::int32_t Interpolation<T>::block(std::int64_t first, std::int32_t n, std::int32_t& lastCell,
+                                     T* values) const {
+  T buffer[kBlock];
+  const T* at = sites.from(first, n, buffer);
+  if (hasCallbacks()) return blockInGroups(first, n, at, lastCell, values);
+
+  std::int32_t own[kBlock], index[kBlock];
+  std::int32_t* found = cells ? static_cast<std::int32_t*>(cells) + first : own;
+  if (search.method != DfSearchNone) {
+    if (const std::int32_t failed = find(n, at, lastCell, found); failed < 0) return failed;
+  }
+  const Group<T> group = {n, at, found, nullptr, kInside};
+  const std::int32_t status = locate(group, index);
+  return status < 0 ? status : evaluate(first, group, index);
+}
+
+template <class T>
+std::int32_t Interpolation<T>::run(const ThreadServices* services) const {
+  std::int32_t lastCell = 0;
+  // A search callback and the conditions of a look-up have their say without sites, too.
+  if (siteCount <= 0) return block(0, 0, lastCell, nullptr);
+
+  const std::int32_t threads =
+      siteCount > kSerialSites && services ? std::max(services->threadCount(), 1) : 1;
+  Block<T> values;
+  std::int64_t share = 0;  // of each thread
+  if (hasCallbacks()) {
+    const std::int64_t sites = std::min<std::int64_t>(siteCount, kBlock);
+    values = Block<T>::take(threads, sites, functionsOf(task), derivatives.number);
+    if (!values) return DfStatusNoMemory;
+    share = sites * functionsOf(task) * derivatives.number;
+  }
+
+  std::int64_t first = 0;
+  if (threads > 1) {
+    struct Context {
+      const Interpolation& interpolation;
+      T* values;
+      std::int64_t share;
+      std::atomic<std::int32_t> status;
+    } context = {*this, values.get(), share, DfStatusOk};
+    const auto blocks =
+        static_cast<std::int32_t>(std::min<std::int64_t>(siteCount / kBlock, INT32_MAX));
+    services->run(blocks, std::min(blocks, threads), &context,
+                  [](std::int32_t index, std::int32_t worker, std::int32_t, void* shared) {
+                    auto& context = *static_cast<Context*>(shared);
+                    std::int32_t lastCell = 0;
+                    const std::int32_t status =
+                        context.interpolation.block(std::int64_t{index} * kBlock, kBlock, lastCell,
+                                                    context.values + worker * context.share);
+                    if (status < 0) context.status = status;
+                  });
+    if (context.status < 0) return context.status;
+    first = std::int64_t{blocks} * kBlock;
+  }
+  std::int32_t status = DfStatusOk;
+  for (; first < siteCount && status >= 0; first += kBlock) {
+    const auto n = static_cast<std::int32_t>(std::min<std::int64_t>(siteCount - first, kBlock));
+    status = block(first, n, lastCell, values.get());
+  }
+  return status;
+}
+
+template <class T>
+std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int64_t siteCount,
+                         const T* sites, std::int64_t siteHint, std::int64_t derivCount,
+                         const void* derivFlags, const T* searchHint, T* results,
+                         std::int64_t resultHint, void* cells, const Callback& below,
+                         const Callback& inside, const Callback& above, DfSearchCallback searchCb,
+                         void* searchParams, const ThreadServices* services) {
+  if (const std::int32_t status = checkTask(task)) return status;
+  const bool callbacksServeAll = below.function && inside.function && above.function;
+  const std::int32_t kind = splineKind(*task, callbacksServeAll);
+  if (kind < 0) return kind;
+  const bool cellsGiven = computeType == DfComputeFromCells;
+  std::int32_t method =
+      cellsGiven ? std::int32_t{DfSearchNone} : searchMethod(*task, searchCb, siteHint, searchHint);
+  if (method < 0) return method;
+  const bool siteMajor = resultHint == DfStorageRows || resultHint == DfStorageSeparate;
+  if (!siteMajor && resultHint != DfStorageDefault && resultHint != DfStorageInterleaved) {
+    return DfStatusBadInterpResultHint;
+  }
+
+  const bool cellsUsed = cellsGiven || computeType & DfComputeCells;
+  if (derivCount > 0 && !derivFlags) return DfStatusNullOutput;
+  if (siteCount > 0) {
+    if (!sites || !results || (cellsUsed && !cells)) return DfStatusNullOutput;
+    if (!callbacksServeAll) {
+      const bool readsValues = kind >= DfKindStepLeft;
+      const auto status = readsValues ? checkValues(*task) : checkCoefficients(*task);
+      if (status) return status;
+    }
+  }
+  const Sites<T> source(sites, siteCount, siteHint & DfSitesUniform);
+  if (method == DfSearchHybrid && source.ascend()) method = DfSearchSorted;
+  const Interpolation<T> interpolation = {
+      *task,
+      kind,
+      CellSearch<T>(method, *task, searchCb, searchParams),
+      Partition<T>(*task),
+      siteCount,
+      source,
+      derivativesOf(derivCount, derivFlags, task->intFlags & 1),
+      results,
+      siteMajor,
+      cellsUsed ? cells : nullptr,
+      {below, inside, above},
+  };
+  return interpolation.run(services);
+}
+
+}  // namespace
+}  // namespace rud
+
+#define RUD_DF_INTERPOLATE(t, T)                                                                \
+  int32_t rud_df_kernel_##t##DFInterpolate1D(                                                   \
+      const DFTask* task, int64_t computeType, int64_t, int64_t siteCount, const T* sites,      \
+      int64_t siteHint, int64_t derivCount, const void* derivFlags, const T* searchHint,        \
+      T* results, int64_t resultHint, void* cells, DfInterpCallback leftExtrapCb,               \
+      void* leftExtrapParams, DfInterpCallback rightExtrapCb, void* rightExtrapParams,          \
+      DfInterpCallback interpCb, void* interpParams, DfSearchCallback searchCb,                 \
+      void* searchParams, const ThreadServices* threads) {                                      \
+    return rud::interpolate<T>(                                                                 \
+        task, computeType, siteCount, sites, siteHint, derivCount, derivFlags, searchHint,      \
+        results, resultHint, cells, {leftExtrapCb, leftExtrapParams}, {interpCb, interpParams}, \
+        {rightExtrapCb, rightExtrapParams}, searchCb, searchParams, threads);                   \
+  }
+
+RUD_DF_INTERPOLATE(d, double)
+RUD_DF_INTERPOLATE(s, float)

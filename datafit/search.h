@@ -1,0 +1,247 @@
+// For all of datafit/: the cells of sites. The public header says which cell a site has.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+#include "datafit/task.h"
+
+namespace rud {
+
+enum DfSearchMethod : std::int32_t {
+  DfSearchUniform = 0,
+  DfSearchQuasiUniform = 1,
+  DfSearchSorted = 2,
+  DfSearchPeak = 3,
+  DfSearchHybrid = 4,
+  DfSearchUser = 5,
+  DfSearchUserUniform = 6,
+  DfSearchNone = 7  // the caller gave the cells
+};
+
+// The method for one side of a request, or a negative status.
+template <class T>
+std::int32_t searchMethod(const DFTask& task, DfSearchCallback callback, std::int64_t siteHint,
+                          const T* searchHint) {
+  const bool uniform = task.partitionHint == DfPartitionUniform;
+  if (callback) return uniform ? DfSearchUserUniform : DfSearchUser;
+  if (uniform) return DfSearchUniform;
+  if (task.partitionHint == DfPartitionHintQuasiUniform) return DfSearchQuasiUniform;
+  if (siteHint == DfSitesSorted) return DfSearchSorted;
+  if (!searchHint || searchHint[1] == 0) return DfSearchHybrid;
+  const bool peak = searchHint[1] == T{DfSearchHintPeak} && searchHint[4] >= 0 &&
+                    searchHint[4] <= static_cast<T>(task.pointCount);
+  return peak ? std::int32_t{DfSearchPeak} : std::int32_t{DfStatusBadSearchHint};
+}
+
+// The sites of a request: an array, or equal steps between two ends.
+template <class T>
+class Sites {
+ public:
+  Sites(const T* sites, std::int64_t count, bool uniform) : sites_(sites), uniform_(uniform) {
+    if (!uniform || count < 1) return;
+    first_ = sites[0];
+    low_ = std::min(sites[0], sites[1]);
+    high_ = std::max(sites[0], sites[1]);
+    step_ = count > 1 ? (sites[1] - sites[0]) / static_cast<T>(count - 1) : 0;
+  }
+
+  bool ascend() const { return uniform_ && step_ >= 0; }
+
+  // n of them from a place on. The buffer has room for n.
+  const T* from(std::int64_t first, std::int32_t n, T* buffer) const {
+    if (!uniform_) return sites_ + first;
+    const T start = first_, step = step_, low = low_, high = high_, before = static_cast<T>(first);
+    for (std::int32_t i = 0; i < n; ++i) {
+      // Rounding must not carry a site past the end that the caller gave.
+      const T site = (before + static_cast<T>(i)) * step + start;
+      const T raised = site < low ? low : site;
+      buffer[i] = raised > high ? high : raised;
+    }
+    return buffer;
+  }
+
+ private:
+  const T* sites_;
+  bool uniform_;
+  T first_ = 0, step_ = 0, low_ = 0, high_ = 0;
+};
+
+// How to find cells in a partition.
+template <class T>
+struct CellSearch {
+  std::int32_t method;
+  std::int32_t nx;
+  const T* x;  // for a uniform method the two ends
+  T step;      // the mean step; of use to the uniform and quasi-uniform methods
+  DfSearchCallback callback;
+  void* params;
+
+  CellSearch(std::int32_t method, const DFTask& task, DfSearchCallback callback, void* params)
+      : method(method),
+        nx(static_cast<std::int32_t>(task.pointCount)),
+        x(static_cast<const T*>(task.partition)),
+        callback(callback),
+        params(params) {
+    const T right = task.partitionHint == DfPartitionUniform ? x[1] : x[nx - 1];
+    step = static_cast<T>((right - x[0]) / static_cast<double>(nx - 1));
+  }
+  CellSearch(std::int32_t method, std::int32_t nx, const T* x, T step, DfSearchCallback callback,
+             void* params)
+      : method(method), nx(nx), x(x), step(step), callback(callback), params(params) {}
+
+  // The cells of n sites, by a method without a callback. lastCell carries a sorted search on.
+  template <class Cell>
+  void find(std::ptrdiff_t n, const T* sites, std::int32_t& lastCell, Cell* cells) const;
+  // The same by the callback. Returns its status.
+  std::int32_t ask(std::int64_t n, const T* sites, std::int64_t* cells, std::int32_t* flags) const;
+  // By any method. The callback fills answers and flags, which have room for n.
+  std::int32_t findOrAsk(std::int32_t n, const T* sites, std::int32_t& lastCell,
+                         std::int32_t* cells, std::int64_t* answers, std::int32_t* flags) const;
+
+ private:
+  std::int32_t uniformCell(T s, T right) const;
+  std::int32_t quasiUniformCell(T s) const;
+  std::int32_t sortedCell(T s, std::int32_t& running) const;
+  template <int kSites, class Cell>
+  void halve(const T* sites, Cell* cells) const;
+  std::int64_t corrected(T s, std::int64_t cell) const;
+};
+
+template <class T>
+inline std::int32_t CellSearch<T>::uniformCell(T s, T right) const {
+  const T limit = static_cast<T>(nx - 1);
+  T steps = (s - x[0]) / step;
+  steps = steps > 0 ? steps : 0;  // a NaN too
+  steps = steps < limit ? steps : limit;
+  std::int32_t cell = static_cast<std::int32_t>(steps) + 1;
+  if (sizeof(T) == sizeof(float)) cell = std::min(cell, nx);  // the limit may be rounded up
+  cell = s == right ? nx - 1 : cell;
+  return s >= x[0] ? cell : 0;
+}
+
+template <class T>
+inline std::int32_t CellSearch<T>::quasiUniformCell(T s) const {
+  const T last = x[nx - 1];
+  std::int32_t cell = uniformCell(s, last);
+  while (cell < nx && s >= x[cell]) ++cell;
+  while (cell > 0 && s < x[cell - 1]) --cell;
+  return cell - (s == last);
+}
+
+// Counts the points up to each site by halving, without a branch and for several sites at a time,
+// so that they don't wait for each other.
+template <class T>
+template <int kSites, class Cell>
+inline void CellSearch<T>::halve(const T* sites, Cell* cells) const {
+  const T* from[kSites];
+  std::fill_n(from, kSites, x);
+  for (std::ptrdiff_t n = nx; n > 1;) {
+    const std::ptrdiff_t half = n / 2;
+#pragma GCC unroll 8
+    for (int i = 0; i < kSites; ++i) {
+      from[i] += half & -static_cast<std::ptrdiff_t>(from[i][half - 1] <= sites[i]);
+    }
+    n -= half;
+  }
+#pragma GCC unroll 8
+  for (int i = 0; i < kSites; ++i) {
+    cells[i] = static_cast<Cell>(from[i] - x) + (*from[i] <= sites[i]) - (sites[i] == x[nx - 1]);
+  }
+}
+
+// A site below the end of the running cell belongs to it, whatever the caller's order.
+template <class T>
+inline std::int32_t CellSearch<T>::sortedCell(T s, std::int32_t& running) const {
+  if (running < 0 || running >= nx) running = 0;
+  if (s < x[running] && s >= x[0]) return running;
+  if (s == x[nx - 1]) return nx - 1;
+  if (s > x[nx - 1]) return running = nx;
+  if (!(s >= x[0])) return running = 0;
+  // Doubles its reach until it is past s, then halves it: x[low] <= s < x[high].
+  std::ptrdiff_t low = running, high = low + 1;
+  while (x[high] <= s) {
+    const std::ptrdiff_t reach = high - low;
+    low = high;
+    high = std::min<std::ptrdiff_t>(high + 2 * reach, nx - 1);
+  }
+  while (high - low > 1) {
+    const std::ptrdiff_t middle = (low + high) / 2;
+    (x[middle] <= s ? low : high) = middle;
+  }
+  return running = static_cast<std::int32_t>(high);
+}
+
+// The caller's cell is kept when s lies in it or at its right end.
+template <class T>
+inline std::int64_t CellSearch<T>::corrected(T s, std::int64_t cell) const {
+  if (method == DfSearchUserUniform) return uniformCell(s, x[1]);
+  cell = std::max<std::int64_t>(cell, 0);
+  const bool holds = cell < nx && s <= x[cell] && (cell == 0 || s >= x[cell - 1]);
+  if (!holds) halve<1>(&s, &cell);
+  return cell;
+}
+
+template <class T>
+template <class Cell>
+void CellSearch<T>::find(std::ptrdiff_t n, const T* sites, std::int32_t& lastCell,
+                         Cell* cells) const {
+  const CellSearch search = *this;  // nothing that is written can change it
+  switch (method) {
+    case DfSearchUniform:
+      for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.uniformCell(sites[i], search.x[1]);
+      break;
+    case DfSearchQuasiUniform:
+      for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.quasiUniformCell(sites[i]);
+      break;
+    case DfSearchSorted: {
+      std::int32_t running = lastCell;
+      for (std::ptrdiff_t i = 0; i < n;) {
+        cells[i] = search.sortedCell(sites[i], running);
+        ++i;
+        if (running >= nx) continue;
+        const T left = search.x[0], right = search.x[running];
+        for (; i < n && sites[i] < right && sites[i] >= left; ++i) cells[i] = running;
+      }
+      lastCell = running;
+      break;
+    }
+    default: {
+      std::ptrdiff_t i = 0;
+      for (; i + 8 <= n; i += 8) search.template halve<8>(sites + i, cells + i);
+      for (; i < n; ++i) search.template halve<1>(sites + i, cells + i);
+    }
+  }
+}
+
+template <class T>
+std::int32_t CellSearch<T>::ask(std::int64_t n, const T* sites, std::int64_t* cells,
+                                std::int32_t* flags) const {
+  const std::int64_t count = n;
+  std::fill_n(cells, n, 0);
+  std::fill_n(flags, n, 0);
+  const std::int32_t status = callback(&count, sites, cells, flags, params);
+  if (status < 0) return status;
+  if (status == DfSearchAllCellsFound) return DfStatusOk;
+  for (std::int64_t i = 0; i < n; ++i) {
+    if (!flags[i]) cells[i] = corrected(sites[i], cells[i]);
+  }
+  return status;
+}
+
+template <class T>
+std::int32_t CellSearch<T>::findOrAsk(std::int32_t n, const T* sites, std::int32_t& lastCell,
+                                      std::int32_t* cells, std::int64_t* answers,
+                                      std::int32_t* flags) const {
+  if (method != DfSearchUser && method != DfSearchUserUniform) {
+    find(n, sites, lastCell, cells);
+    return DfStatusOk;
+  }
+  const std::int32_t status = ask(n, sites, answers, flags);
+  if (status < 0) return status;
+  for (std::int32_t i = 0; i < n; ++i) cells[i] = static_cast<std::int32_t>(answers[i]);
+  return status;
+}
+
+}  // namespace rud

@@ -1,0 +1,133 @@
+// A family of combined generators: four components x <- a x mod m with moduli below 2^24, whose
+// fractions x/m are added modulo 1.
+//
+// Products stay below 2^48, so that doubles hold them exactly. Four consecutive outputs run side by
+// side, each a^4 times the one before it in its lane.
+
+#include "random/generators/modular.h"
+#include "random/streams/stream.h"
+
+namespace rud {
+namespace {
+
+#include "tables/wh.inc"
+
+struct WhState {
+  StreamState header;
+  std::uint32_t x[4];  // the next output is computed from these
+  std::uint32_t a[4];
+};
+static_assert(sizeof(WhState) == 48);
+
+constexpr int kComponents = 4, kLanes = 4;
+
+std::uint32_t times(std::uint32_t a, std::uint32_t x, std::uint32_t m) {
+  return static_cast<std::uint32_t>(std::uint64_t{a} * x % m);
+}
+
+// A whole number near x, whatever the rounding mode, for x below 2^51.
+double whole(double x) { return (x + 0x1.8p52) - 0x1.8p52; }
+
+// Calls take(x, count) for each four outputs: x[j][l] is component j of output l. The last call has
+// fewer.
+template <class Take>
+void produce(WhState* state, std::ptrdiff_t n, Take take) {
+  const std::uint32_t* moduli = RngWhModuli[setOf(&state->header)];
+  double x[kComponents][kLanes], a4[kComponents], m[kComponents], inverse[kComponents];
+  for (int j = 0; j < kComponents; ++j) {
+    std::uint32_t factor = 1;
+    for (int l = 0; l < kLanes; ++l) {
+      x[j][l] = times(factor, state->x[j], moduli[j]);
+      factor = times(factor, state->a[j], moduli[j]);
+    }
+    a4[j] = factor;
+    m[j] = moduli[j];
+    inverse[j] = 1 / m[j];
+  }
+  for (; n >= kLanes; n -= kLanes) {
+    take(x, kLanes);
+    for (int j = 0; j < kComponents; ++j) {
+      for (int l = 0; l < kLanes; ++l) {
+        const double product = a4[j] * x[j][l];
+        const double rest = product - whole(product * inverse[j]) * m[j];
+        const double positive = rest < 0 ? rest + m[j] : rest;
+        x[j][l] = positive >= m[j] ? positive - m[j] : positive;
+      }
+    }
+  }
+  take(x, n);
+  for (int j = 0; j < kComponents; ++j) state->x[j] = static_cast<std::uint32_t>(x[j][n]);
+}
+
+template <class T>
+std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b) {
+  if (n <= 0) return RngStatusOk;
+  const double* inverse = RngWhReciprocals[setOf(stream)];
+  const double width = b - a;
+  produce(reinterpret_cast<WhState*>(stream), n,
+          [&](const double(&x)[kComponents][kLanes], std::ptrdiff_t count) {
+            T results[kLanes];
+            for (int l = 0; l < kLanes; ++l) {
+              const double sum = x[0][l] * inverse[0] + x[1][l] * inverse[1] +
+                                 x[2][l] * inverse[2] + x[3][l] * inverse[3];
+              const double near = whole(sum);
+              const double fraction = sum - (sum < near ? near - 1 : near);
+              results[l] = static_cast<T>(fraction * width + a);
+            }
+            for (std::ptrdiff_t l = 0; l < count; ++l) *r++ = results[l];
+          });
+  return RngStatusOk;
+}
+
+// Four words an output, the components.
+std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
+  if (n <= 0) return RngStatusOk;
+  produce(reinterpret_cast<WhState*>(stream), n,
+          [&](const double(&x)[kComponents][kLanes], std::ptrdiff_t count) {
+            for (std::ptrdiff_t l = 0; l < count; ++l) {
+              for (int j = 0; j < kComponents; ++j) *r++ = static_cast<std::uint32_t>(x[j][l]);
+            }
+          });
+  return RngStatusOk;
+}
+
+}  // namespace
+}  // namespace rud
+
+using namespace rud;
+
+int32_t __nepBRngWHInitStream(int32_t method, StreamState* stream, int32_t n,
+                              const uint32_t* params) {
+  auto* state = reinterpret_cast<WhState*>(stream);
+  const std::int32_t set = setOf(stream);
+  const std::uint32_t* moduli = RngWhModuli[set];
+  const auto advance = [&](std::uint64_t steps) {
+    for (int j = 0; j < kComponents; ++j) {
+      const std::uint32_t m = moduli[j];
+      state->x[j] = times(__nepiPowMod(state->a[j], steps, m), state->x[j], m);
+    }
+  };
+  return initialise(
+      method,
+      [&] {
+        for (int j = 0; j < kComponents; ++j) {
+          const std::uint32_t x = j < n ? params[j] % moduli[j] : 1;
+          state->x[j] = x ? x : 1;
+          state->a[j] = RngWhMultipliers[set][j];
+        }
+        return RngStatusOk;
+      },
+      [&] {
+        advance(params[0]);
+        for (int j = 0; j < kComponents; ++j) {
+          state->a[j] = __nepiPowMod(state->a[j], static_cast<std::int64_t>(n), moduli[j]);
+        }
+        return RngStatusOk;
+      },
+      [&] {
+        advance(skipCount(params));
+        return RngStatusOk;
+      });
+}
+
+RUD_GENERATOR_OUTPUTS(WH, draw);

@@ -1,0 +1,173 @@
+// The gamma function and its logarithm. gamma.h has the formulas of the logarithm, and
+// Gamma(x) = +-e^ln|Gamma(x)|.
+//
+// Worst error measured: logarithm 0.545 ulp next to the zeros between -5 and -2 and 0.507
+// elsewhere, gamma 0.511 ulp; single precision 0.501 ulp.
+
+#include "vecmath/real/gamma.h"
+
+#include <cmath>
+#include <limits>
+
+#include "vecmath/frame/fpcontrol.h"
+#include "vecmath/frame/kernel.h"
+#include "vecmath/real/exp.h"
+#include "vecmath/real/special.h"
+
+namespace rud {
+
+namespace gamma {
+#include "tables/gamma.inc"
+}
+
+namespace {
+
+bool isNegativeInteger(double x) { return x < 0 && std::trunc(x) == x; }
+
+// ---- Logarithm ----
+
+// Below this, results for negative arguments have lost too much in the sum.
+constexpr double kNearZero = 1.0 / 32;
+
+// Near a zero on the negative axis: a polynomial around it.
+double lnGammaNearZero(double x) {
+  // The integer next to the zero, which lies at most 0.253 above it or 0.457 below.
+  const int integer = static_cast<int>(0.4 - x);
+  const long double* const row = gamma::kZeros[2 * (integer - 2) - (x > -integer)];
+  const long double t = x - row[0];
+  long double sum = 0;
+  for (int i = 13; i > 0; --i) sum = sum * t + row[i];
+  return static_cast<double>(sum);
+}
+
+}  // namespace
+
+RUD_LOOP double lnGamma(double x) {
+  if (isBelowNormal(x)) {
+    return static_cast<double>(-std::log(std::fabs(static_cast<long double>(x))));
+  }
+  const double result = rounded(lnGamma<gamma::Exact>(both(x)))[0];
+  return x < 0 && std::fabs(result) < kNearZero ? lnGammaNearZero(x) : result;
+}
+
+namespace {
+
+inline Double2 lnGammaOf(Double2 x) { return rounded(lnGamma<gamma::Exact>(x)); }
+inline Float4 lnGammaOf(Float4 x) { return inDoubles(x, lnGamma<gamma::Single>); }
+
+template <class T>
+struct LnGamma {
+  static constexpr bool kDouble = sizeof(T) == 8;
+  static constexpr const char* kName = kDouble ? "vdLGamma" : "vsLGamma";
+  static constexpr T kOverflow = kDouble ? 0x1.754d9278b51a8p+1014 : 0x1.895f1cp+121;
+
+  static int fast(Lanes<T> x, Lanes<T>& y) {
+    y = lnGammaOf(x);
+    const int marked = outside(x, std::numeric_limits<T>::min(), kOverflow);
+    if (!marked) [[likely]]
+      return 0;
+    // Of the negative arguments only the poles and the neighbours of the zeros.
+    return marked & ~(mask(x < T{0}) & ~outside(magnitude(y), T{kNearZero}, kInfinity<T>));
+  }
+
+  static Outcome<T> careful(T x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {kInfinity<T>};
+    if (isZero(x) || isNegativeInteger(x)) return {kInfinity<T>, VecStatusSingularity};
+    if (x >= kOverflow) return {kInfinity<T>, VecStatusOverflow};
+    const X87Scope extended(Precision::extended);
+    return {static_cast<T>(lnGamma(static_cast<double>(x)))};
+  }
+};
+
+// ---- Gamma function ----
+
+// e^x = scale * (1 + rest), the scale as a pattern whose exponent field may be out of range.
+struct Scaled {
+  Pattern2 scale;
+  Double2 rest;
+};
+inline Scaled expOf(Sum x) {
+  const Exponential e = exponential(x.high);
+  return {e.scale, e.tail + (e.r + (e.series + x.low * (1.0 + e.r)))};
+}
+
+// y with the sign of Gamma(x).
+inline Double2 withSign(Double2 y, Double2 x) {
+  const __m128i integer = _mm_unpacklo_epi32(_mm_setzero_si128(), _mm_cvttpd_epi32(x));
+  const Long2 odd = (Long2)_mm_slli_epi32(integer, 31);
+  return fromBits(bits(y) | (bits(x) & ~odd & kSignBit));
+}
+double withSign(double y, double x) { return isGammaNegative(x) ? -y : y; }
+
+// For results near the ends of the range: extended precision holds them until the last rounding.
+RUD_LOOP double gammaAtTheEnds(double x) {
+  if (std::fabs(x) < 1) return 1 / x;
+  constexpr std::uint64_t kAway = std::uint64_t{128} << 52;
+  const Sum ln = lnGamma<gamma::Exact>(both(x));
+  const auto [pattern, rest] = expOf(exactSum(ln.high, ln.low));
+  const long double scale = fromBits<double>(pattern[0] + (x < 0 ? kAway : -kAway));
+  const long double y = (scale + scale * rest[0]) * (x < 0 ? 0x1p-128L : 0x1p128L);
+  return withSign(static_cast<double>(y), x);
+}
+
+struct DoubleGamma {
+  static constexpr const char* kName = "vdTGamma";
+  static constexpr double kOverflow = 0x1.573fae561f648p+7, kUnderflow = -185, kTiny = 0x1p-1024;
+
+  static int fast(Double2 x, Double2& y) {
+    const Sum parts = lnGamma<gamma::Exact>(x);
+    const Sum ln = exactSum(parts.high, parts.low);
+    const auto [pattern, rest] = expOf(ln);
+    const auto scale = (Double2)pattern;
+    y = withSign(scale + scale * rest, x);
+    return outside(ln.high, -700, 700);  // beyond it results may be subnormal or infinite
+  }
+
+  static Outcome<double> careful(double x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isZero(x)) return {copySign(kInfinity<double>, x), VecStatusSingularity};
+    if (isNegativeInteger(x)) return {kDefaultNan<double>, VecStatusDomain};
+    if (isInfinite(x)) return {x};
+    if (x >= kOverflow || std::fabs(x) <= kTiny) {
+      return {copySign(kInfinity<double>, x), VecStatusOverflow};
+    }
+    if (x < kUnderflow) return {withSign(0.0, x)};  // not reported, other than in single precision
+    const X87Scope extended(Precision::extended);
+    return {gammaAtTheEnds(x)};
+  }
+};
+
+struct SingleGamma {
+  static constexpr const char* kName = "vsTGamma";
+  static constexpr float kOverflow = 0x1.18522p+5f, kUnderflow = -43;
+
+  static int fast(Float4 x, Float4& y) {
+    y = inDoubles(x, [](Double2 x) { return withSign(expDouble(lnGamma<gamma::Single>(x)), x); });
+    return outside(x, kUnderflow, kOverflow) | (mask(magnitude(y) < kInfinity<float>) ^ 15);
+  }
+
+  static Outcome<float> careful(float x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isZero(x)) return {copySign(kInfinity<float>, x), VecStatusSingularity};
+    if (isNegativeInteger(x)) return {kDefaultNan<float>, VecStatusDomain};
+    if (isInfinite(x)) return {x};
+    if (x < kUnderflow) return {static_cast<float>(withSign(0.0, x)), VecStatusUnderflow};
+    return {copySign(kInfinity<float>, x), VecStatusOverflow};
+  }
+};
+
+template <class F, class T>
+void kernel(std::int32_t n, const T* a, T* r) {
+  const MxcsrScope control(Denormals::kept);
+  loopOf<F>(n, a, r);
+}
+
+}  // namespace
+
+RUD_UNARY(d, LGamma, kernel<LnGamma<double>>, 437.65f);
+RUD_UNARY(s, LGamma, kernel<LnGamma<float>>, 290.42f);
+RUD_UNARY(d, TGamma, kernel<DoubleGamma>, 544.05f);
+RUD_UNARY(s, TGamma, kernel<SingleGamma>, 389.96f);
+
+}  // namespace rud

@@ -1,0 +1,191 @@
+// The inverse hyperbolic functions, all by a logarithm:
+//
+//   asinh x = ln(x + sqrt(x^2 + 1)),   acosh x = ln(x + sqrt(x^2 - 1)),
+//   atanh x = ln(1 + 2x/(1 - x)) / 2.
+//
+// Double: the logarithm's argument in two parts. Single: in double.
+//
+// Worst error measured: double 0.508 ulp, single 0.513 ulp.
+
+#include "vecmath/frame/fpcontrol.h"
+#include "vecmath/frame/kernel.h"
+#include "vecmath/real/bits.h"
+#include "vecmath/real/log.h"
+#include "vecmath/real/roots.h"
+#include "vecmath/real/special.h"
+#include "vecmath/real/staged.h"
+
+namespace rud {
+namespace {
+
+// ---- Double ----
+
+constexpr double kSmall = 0x1p-28;  // below it asinh x and atanh x round to x
+constexpr double kLarge = 0x1p500;  // from here on squares leave the range of the logarithm
+
+constexpr double kInvalid = fromBits<double>(0x7FFFFFFFFFFFFFFF);
+
+// The square root of x, which comes rounded as well.
+inline Sum rootOf(Sum x, Double2 rounded) {
+  const Double2 root = _mm_sqrt_pd(rounded), halfInverse = root * (0.5 / rounded);
+  const Square square = squared(root);
+  return {root, (((x.high - square.high) - square.low) + x.low) * halfInverse};
+}
+
+// a + b for a >= b.
+inline Sum sumOf(Sum a, Double2 b) {
+  const Sum sum = exactSum(a.high, b);
+  return {sum.high, sum.low + a.low};
+}
+
+// asinh x and acosh x for large x.
+double lnOfTwice(double x) {
+  constexpr double kLn2 = 0x1.62e42fefa39efp-1;
+  return rounded(sumOf(lnDouble(both(x)), both(kLn2)))[0];
+}
+
+struct DoubleAsinh {
+  static constexpr const char* kName = "vdAsinh";
+  static Sum argument(Double2 x) {
+    const Double2 a = magnitude(x);
+    const Square a2 = squared(a);
+    return sumOf(rootOf(onePlus({a2.high, a2.low}), a * a + 1.0), a);
+  }
+  static int fast(Double2 x, const Sum& argument, Double2& y) {
+    const Double2 a = magnitude(x);
+    y = copySign(select(a < kSmall, a, rounded(lnDouble(argument))), x);
+    return mask(a < kLarge) ^ 3;
+  }
+  static Outcome<double> careful(double x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {x};
+    return {copySign(lnOfTwice(copySign(x, 1.0)), x)};
+  }
+};
+
+struct DoubleAcosh {
+  static constexpr const char* kName = "vdAcosh";
+  static Sum argument(Double2 x) {
+    // x^2 - 1 keeps its digits where x is almost 1: only the square of the lower part is rounded.
+    const Double2 upper = upperPart(x), lower = x - upper;
+    const Sum less = exactSum(upper * upper - 1.0, (upper + upper) * lower);
+    const Sum root = rootOf({less.high, less.low + lower * lower}, (x - 1.0) * (x + 1.0));
+    const Sum sum = exactSum(x, root.high);
+    return {sum.high, sum.low + root.low};
+  }
+  static int fast(Double2 x, const Sum& argument, Double2& y) {
+    y = rounded(lnDouble(argument));
+    return outside(x, 1 + 0x1p-52, kLarge);
+  }
+  static Outcome<double> careful(double x) {
+    if (isNan(x)) return {isNegative(x) ? kInvalid : quieted(x)};
+    if (x < 1) return {kInvalid, VecStatusDomain};
+    if (x == 1) return {0};
+    return {isInfinite(x) ? x : lnOfTwice(x)};
+  }
+};
+
+struct DoubleAtanh {
+  static constexpr const char* kName = "vdAtanh";
+  static Sum argument(Double2 x) {
+    const Double2 a = magnitude(x), rest = 1.0 - a, upper = upperPart(rest);
+    return onePlus(quotient({a + a, both(0)}, {upper, (1.0 - upper) - a}, 1.0 / rest));
+  }
+  static int fast(Double2 x, const Sum& argument, Double2& y) {
+    const Double2 a = magnitude(x);
+    y = copySign(select(a < kSmall, a, 0.5 * rounded(lnDouble(argument))), x);
+    return mask(a < 1) ^ 3;
+  }
+  static Outcome<double> careful(double x) {
+    if (magnitudeBits(x) == bits(1.0))
+      return {copySign(kInfinity<double>, x), VecStatusSingularity};
+    return {copySign(kInvalid, x), isNan(x) ? VecStatusOk : VecStatusDomain};
+  }
+};
+
+// ---- Single ----
+
+struct Halves {
+  Double2 lower, upper;
+};
+template <class Formula>
+inline Halves inHalves(Float4 x, Formula formula) {
+  return {formula(lowerHalf(x)), formula(upperHalf(x))};
+}
+
+struct SingleAsinh {
+  static constexpr const char* kName = "vsAsinh";
+  static Halves argument(Float4 x) {  // less 1
+    return inHalves(magnitude(x), [](Double2 a) {
+      const Double2 root = _mm_sqrt_pd(a * a + 1.0);
+      return a + (root - 1.0);
+    });
+  }
+  static int fast(Float4 x, const Halves& argument, Float4& y) {
+    y = copySign(narrow(log1pSingle(argument.lower), log1pSingle(argument.upper)), x);
+    return mask(magnitude(x) < kInfinity<float>) ^ 15;
+  }
+  static Outcome<float> careful(float x) { return {isNan(x) ? quieted(x) : x}; }
+};
+
+struct SingleAcosh {
+  static constexpr const char* kName = "vsAcosh";
+  static Halves argument(Float4 x) {
+    return inHalves(x, [](Double2 x) {
+      const Double2 root = _mm_sqrt_pd(x * x - 1.0);
+      return x + root;
+    });
+  }
+  static int fast(Float4 x, const Halves& argument, Float4& y) {
+    y = narrow(lnSingle(argument.lower), lnSingle(argument.upper));
+    return outside(x, 1, kInfinity<float>);
+  }
+  static Outcome<float> careful(float x) {
+    if (isNan(x)) return {quieted(x)};
+    if (x > 1) return {x};
+    return {fromBits<float>(0x7FFFFFFF), VecStatusDomain};
+  }
+};
+
+struct SingleAtanh {
+  static constexpr const char* kName = "vsAtanh";
+  static Halves argument(Float4 x) {  // less 1
+    return inHalves(magnitude(x), [](Double2 a) { return (a + a) / (1.0 - a); });
+  }
+  static int fast(Float4 x, const Halves& argument, Float4& y) {
+    const Float4 ln = narrow(log1pSingle(argument.lower), log1pSingle(argument.upper));
+    y = copySign(ln * 0.5f, x);
+    return mask(magnitude(x) < 1) ^ 15;
+  }
+  static Outcome<float> careful(float x) {
+    if (isNan(x)) return {quieted(x)};
+    if (magnitudeBits(x) == bits(1.0f))
+      return {copySign(kInfinity<float>, x), VecStatusSingularity};
+    return {copySign(fromBits<float>(0x7FC00001), x), VecStatusDomain};
+  }
+};
+
+template <class F, class T>
+[[gnu::flatten]] RUD_LOOP void loop(std::int32_t n, const T* a, T* r) {
+  using V = Lanes<T>;
+  stagedBlocks(
+      n, a, a, r, F::kName, [](V x, V) { return F::argument(x); },
+      [](V x, V, const auto& argument, V& y) { return F::fast(x, argument, y); },
+      [](T x, T) { return F::careful(x); });
+}
+template <class F, Denormals kDenormals = Denormals::kept, class T>
+void kernel(std::int32_t n, const T* a, T* r) {
+  const MxcsrScope control(kDenormals);
+  loop<F>(n, a, r);
+}
+
+}  // namespace
+
+RUD_UNARY(d, Asinh, kernel<DoubleAsinh>, 76.4f);
+RUD_UNARY(s, Asinh, (kernel<SingleAsinh, Denormals::fromMode>), 34.8f);
+RUD_UNARY(d, Acosh, kernel<DoubleAcosh>, 67.92f);
+RUD_UNARY(s, Acosh, kernel<SingleAcosh>, 36.27f);
+RUD_UNARY(d, Atanh, kernel<DoubleAtanh>, 82.19f);
+RUD_UNARY(s, Atanh, kernel<SingleAtanh>, 33.77f);
+
+}  // namespace rud

@@ -1,0 +1,272 @@
+// Double: the method of trig.h; a tangent is the quotient of sine and cosine, corrected once.
+//
+// Single: computed in double, as a polynomial or a quotient of two in t, where x = (n + t) * unit,
+// abs(t) <= 1/2 and the unit is pi or pi/2.
+//
+// Single, low accuracy: a polynomial or a quotient in r = x - n * unit, four floats at once.
+//
+// Elements outside the range of a method get their results from the one above it.
+//
+// Worst error measured: double 0.502 ulp. Single: sine 0.60, cosine 0.52, tangent 0.53 ulp; with
+// low accuracy sine 2.6, tangent 3.7 ulp.
+
+#include "vecmath/real/trig.h"
+#include "vecmath/frame/fpcontrol.h"
+#include "vecmath/frame/kernel.h"
+#include "vecmath/real/bits.h"
+#include "vecmath/real/blocks.h"
+
+namespace rud {
+namespace {
+
+using trig::Angle;
+
+// ---- Formulas for single precision ----
+
+constexpr float kSingleLimit = 0x1p21f;
+
+// x / unit = n + t
+struct Turns {
+  Long2 n;  // only the low bits count
+  Double2 t;
+};
+
+// Takes 1 / unit in two parts. The first has 29 bits, so its product with a float is exact. Both
+// are positive, which keeps -0 what it is.
+inline Turns turns(Double2 x, double inverse1, double inverse2) {
+  const Double2 quotient = x * inverse1;
+  const Double2 shifted = quotient + trig::kToInteger;
+  return {bits(shifted), (quotient - (shifted - trig::kToInteger)) + x * inverse2};
+}
+inline Turns halfTurns(Double2 x) { return turns(x, 0x1.45f306dp-2, 0x1.9391054a7f09dp-31); }
+inline Turns quarterTurns(Double2 x) { return turns(x, 0x1.45f306dp-1, 0x1.9391054a7f09dp-30); }
+
+inline Double2 polynomial(const double (&c)[5], Double2 z) {
+  return c[0] + z * (c[1] + z * (c[2] + z * (c[3] + z * c[4])));
+}
+
+inline Double2 negatedIfOdd(Long2 n, Double2 x) { return fromBits(bits(x) ^ n << 63); }
+
+inline Double2 sineOf(const Turns& halves) {
+  const Double2 z = halves.t * halves.t;
+  return negatedIfOdd(halves.n, halves.t) * polynomial(trig::kSingleSine, z);
+}
+inline Double2 cosineOf(const Turns& halves) {
+  const Double2 z = halves.t * halves.t;
+  return negatedIfOdd(halves.n, 0.25 - z) * polynomial(trig::kSingleCosine, z);
+}
+
+// numerator / denominator, and after an odd number of quarter turns the negative of its inverse.
+template <class Real, class Integer>
+inline Real tangentOf(Integer quarters, Real numerator, Real denominator) {
+  constexpr int kSignBit = sizeof(quarters[0]) * 8 - 1;
+  const Integer odd = -(quarters & 1);
+  const Integer swap = (bits(numerator) ^ bits(denominator)) & odd;
+  return fromBits(bits(numerator) ^ swap ^ odd << kSignBit) / fromBits(bits(denominator) ^ swap);
+}
+
+// x - n * unit = near - last
+struct LowTurns {
+  Int4 n;  // only the low bits count
+  Float4 near, last;
+};
+
+// Takes the unit in four parts. The products with the first three are exact.
+inline LowTurns lowTurns(Float4 x, float inverse, const float (&unit)[4]) {
+  constexpr float kToInteger = 0x1.8p23f;
+  const Float4 shifted = x * inverse + kToInteger;
+  const Float4 n = shifted - kToInteger;
+  return {bits(shifted), x - n * unit[0] - n * unit[1] - n * unit[2], n * unit[3]};
+}
+
+// ---- The functions, each by all methods ----
+
+struct Sine {
+  static Double2 ofAngle(const Angle& angle) { return sineCosine(angle).sine.value(); }
+  static Double2 single(Double2 x) { return sineOf(halfTurns(x)); }
+
+  static constexpr float kLowLimit = 10000;
+  static Float4 low(Float4 x) {
+    const auto [n, near, last] =
+        lowTurns(x, 0x1.45f306p-2f, {0x1.92p+1f, 0x1.fb4p-11f, 0x1.444p-23f, 0x1.68c234p-38f});
+    const Float4 r = near - last;
+    const Float4 z = r * r;
+    const Float4 p =
+        -0x1.55554cp-3f + z * (0x1.110eccp-7f + z * (-0x1.9f6ffep-13f + z * 0x1.5dbdfp-19f));
+    const Float4 sine = r - (0.0f - r * z * p);  // as a sum it would make +0 of -0
+    return fromBits(bits(sine) ^ n << 31);
+  }
+};
+
+struct Cosine {
+  static Double2 ofAngle(const Angle& angle) { return sineCosine(angle).cosine.value(); }
+  static Double2 single(Double2 x) { return cosineOf(halfTurns(x)); }
+};
+
+struct Tangent {
+  static Double2 ofAngle(const Angle& angle) {
+    constexpr std::int64_t kFirstHalf = ~std::int64_t{0x7FFFFFF};
+    const auto [sine, cosine, tiny] = sineCosine(angle);
+    // The quotient's first half, and from its exact product what is still missing. A tiny quotient
+    // stays whole, like the sine.
+    const Double2 inverse = 1 / cosine.value();
+    const Double2 quotient = fromBits(bits(sine.value() * inverse) & (kFirstHalf | tiny));
+    const Double2 divisor = fromBits(bits(cosine.high) & kFirstHalf);
+    const Double2 divisorRest = (cosine.high - divisor) - cosine.low;
+    const Double2 excess = (sine.low + quotient * divisorRest) - (sine.high - quotient * divisor);
+    return quotient - excess * inverse;
+  }
+  static Double2 single(Double2 x) {
+    const auto& p = trig::kSingleTangent;
+    const auto& q = trig::kSingleTangentDivisor;
+    const auto [n, t] = quarterTurns(x);
+    const Double2 z = t * t;
+    return tangentOf(n, t * (p[0] + z * (p[1] + z * p[2])), q[0] + z * (q[1] + z * q[2]));
+  }
+
+  static constexpr float kLowLimit = 8256;
+  static Float4 low(Float4 x) {
+    const auto [n, near, last] =
+        lowTurns(x, 0x1.45f306p-1f, {0x1.92p+0f, 0x1.fb4p-12f, 0x1.444p-24f, 0x1.68c234p-39f});
+    const Float4 r = near - last;
+    const Float4 z = r * r;
+    return tangentOf(n, near - (last + r * z * 0x1.88676ep-4f),
+                     1 + z * (-0x1.b76f5cp-2f + z * 0x1.3e66dap-7f));
+  }
+};
+
+// ---- The method for each element ----
+
+template <class Function>
+int fast(Double2 x, Double2& y) {
+  Angle angle;
+  const int special = reduce(x, angle);
+  y = Function::ofAngle(angle);
+  return special;
+}
+
+template <class Function>
+int fastInDouble(Float4 x, Float4& y) {
+  Double2 lower, upper;
+  const int special = fast<Function>(lowerHalf(x), lower);
+  const int specialUpper = fast<Function>(upperHalf(x), upper);
+  y = narrow(lower, upper);
+  return special | specialUpper << 2;
+}
+
+// Keeps a method out of the loop of another.
+template <auto kFast>
+[[gnu::noinline, gnu::cold]] int rarely(Float4 x, Float4& y) {
+  return kFast(x, y);
+}
+
+// The lanes that are not served get their results from another method.
+template <auto kOther>
+inline int complete(Int4 served, Float4 x, Float4& y) {
+  if (mask(served) == 15) return 0;
+  Float4 other;
+  const int special = rarely<kOther>(x, other);
+  y = select(served, y, other);
+  return special;
+}
+
+// Always inline, since the compiler would call it for every register.
+template <class Function>
+[[gnu::always_inline]] inline int fastSingle(Float4 x, Float4& y) {
+  y = inDoubles(x, Function::single);
+  return complete<fastInDouble<Function>>(magnitude(x) < kSingleLimit, x, y);
+}
+
+template <class Function>
+int fastLow(Float4 x, Float4& y) {
+  y = Function::low(x);
+  return complete<fastSingle<Function>>(magnitude(x) <= Function::kLowLimit, x, y);
+}
+
+template <class T>
+Outcome<T> careful(T x) {
+  if (isNan(x)) return {quieted(x)};
+  return {kDefaultNan<T>, VecStatusDomain};
+}
+
+template <auto kFast, class T>
+RUD_LOOP void loop(std::int32_t n, const T* a, T* r, const char* name) {
+  unaryBlocks(
+      n, a, r, name, [](Lanes<T> x, Lanes<T>& y) { return kFast(x, y); }, careful<T>);
+}
+template <auto kFast, class T>
+void run(std::int32_t n, const T* a, T* r, const char* name) {
+  const MxcsrScope control(Denormals::fromMode);
+  loop<kFast>(n, a, r, name);
+}
+
+void dSinKernel(std::int32_t n, const double* a, double* r) { run<fast<Sine>>(n, a, r, "vdSin"); }
+void dCosKernel(std::int32_t n, const double* a, double* r) { run<fast<Cosine>>(n, a, r, "vdCos"); }
+void dTanKernel(std::int32_t n, const double* a, double* r) {
+  run<fast<Tangent>>(n, a, r, "vdTan");
+}
+void sSinKernel(std::int32_t n, const float* a, float* r) { run<fastLow<Sine>>(n, a, r, "vsSin"); }
+void sSinHAKernel(std::int32_t n, const float* a, float* r) {
+  run<fastSingle<Sine>>(n, a, r, "vsSin");
+}
+void sCosKernel(std::int32_t n, const float* a, float* r) {
+  run<fastSingle<Cosine>>(n, a, r, "vsCos");
+}
+void sTanKernel(std::int32_t n, const float* a, float* r) {
+  run<fastLow<Tangent>>(n, a, r, "vsTan");
+}
+void sTanHAKernel(std::int32_t n, const float* a, float* r) {
+  run<fastSingle<Tangent>>(n, a, r, "sTan_HA");
+}
+
+// ---- Sine and cosine together ----
+
+inline int fastBoth(Double2 x, Double2& sine, Double2& cosine) {
+  Angle angle;
+  const int special = reduce(x, angle);
+  const trig::SineCosine both = sineCosine(angle);
+  sine = both.sine.value();
+  cosine = both.cosine.value();
+  return special;
+}
+
+[[gnu::always_inline]] inline int fastBoth(Float4 x, Float4& sine, Float4& cosine) {
+  const Turns lower = halfTurns(lowerHalf(x)), upper = halfTurns(upperHalf(x));
+  sine = narrow(sineOf(lower), sineOf(upper));
+  cosine = narrow(cosineOf(lower), cosineOf(upper));
+  const Int4 served = magnitude(x) < kSingleLimit;
+  complete<fastInDouble<Cosine>>(served, x, cosine);
+  return complete<fastInDouble<Sine>>(served, x, sine);
+}
+
+template <class T>
+RUD_LOOP void loopBoth(std::int32_t n, const T* a, T* r1, T* r2, const char* name) {
+  twoResultBlocks(
+      n, a, r1, r2, name,
+      [](Lanes<T> x, Lanes<T>& sine, Lanes<T>& cosine) { return fastBoth(x, sine, cosine); },
+      [](T x) {
+        const Outcome<T> y = careful(x);
+        return TwoOutcomes<T>{y.value, y.value, y.status};
+      });
+}
+void dSinCosKernel(std::int32_t n, const double* a, double* r1, double* r2) {
+  const MxcsrScope control(Denormals::fromMode);
+  loopBoth(n, a, r1, r2, "vdSinCos");
+}
+void sSinCosKernel(std::int32_t n, const float* a, float* r1, float* r2) {
+  const MxcsrScope control(Denormals::fromMode);
+  loopBoth(n, a, r1, r2, "vsSinCos");
+}
+
+}  // namespace
+
+RUD_UNARY(d, Sin, dSinKernel, 36.85f);
+RUD_UNARY(d, Cos, dCosKernel, 39.99f);
+RUD_TWO_RESULTS(d, SinCos, dSinCosKernel, 59.12f);
+RUD_UNARY(d, Tan, dTanKernel, 67.79f);
+RUD_UNARY_HA(s, Sin, sSinKernel, 31.09f, sSinHAKernel, 34.21f);
+RUD_UNARY(s, Cos, sCosKernel, 35.13f);
+RUD_TWO_RESULTS(s, SinCos, sSinCosKernel, 36.91f);
+RUD_UNARY_HA(s, Tan, sTanKernel, 35.69f, sTanHAKernel, 42.59f);
+
+}  // namespace rud

@@ -1,0 +1,91 @@
+// For real and complex functions: sine and cosine of two doubles at once, and the reduction of
+// angles of any size.
+//
+// x = steps * pi/64 + r, and sin x = S cos r + C sin r with the sine S and the cosine C of that
+// many steps from a table. Their first 12 bits stand apart, and so do the first 41 of r: the
+// products of these are exact. What is left over is small against the result, and so are its
+// rounding errors.
+#pragma once
+
+#include <cstdint>
+
+#include "vecmath/real/lanes.h"
+
+namespace rud {
+
+// x = (k + 4m) * pi/2 + remainder[0] + remainder[1] with some integer m, for finite x of magnitude
+// 1 or more. Answers k, 0 to 3. The remainder lies within pi/4 of 0, and is right to 2^-64 of
+// itself however close to 0 it is.
+std::int32_t TrigReduceLarge(double x, double* remainder);
+
+namespace trig {
+
+#include "tables/trig.inc"
+
+constexpr double kStepsPerUnit = 0x1.45f306dc9c883p+4;  // 64 / pi
+constexpr double kToInteger = 0x1.8p52;
+// pi / 64 in four parts. Up to 2^26 steps times each of the first three are exact, and so is what
+// the first two leave of x. All are positive, which keeps -0 what it is.
+constexpr double kStep1 = 0x1.921fb54p-5;
+constexpr double kStep2 = 0x1.10b46p-35;
+constexpr double kStep3 = 0x1.1a6263p-59;
+constexpr double kStep4 = 0x1.8a2e03707344ap-86;
+constexpr double kFastLimit = 3e6;  // less than 2^26 steps
+
+// x = steps * pi/64 + first - second - third
+struct Angle {
+  Long2 steps;  // only the low bits count
+  Double2 first, second, third;
+};
+
+inline Angle reduceSmall(Double2 x) {
+  const Double2 shifted = x * kStepsPerUnit + kToInteger;
+  const Double2 steps = shifted - kToInteger;
+  return {bits(shifted), (x - steps * kStep1) - steps * kStep2, steps * kStep3, steps * kStep4};
+}
+int reduceLarge(Double2 x, Angle& angle);
+
+// Answers the lanes that hold an infinity or a NaN, as a mask.
+inline int reduce(Double2 x, Angle& angle) {
+  angle = reduceSmall(x);
+  return mask(magnitude(x) < kFastLimit) == 3 ? 0 : reduceLarge(x, angle);
+}
+
+// high - low: as a sum it would make +0 of -0.
+struct Parts {
+  Double2 high, low;
+
+  Double2 value() const { return high - low; }
+};
+struct SineCosine {
+  Parts sine, cosine;
+  Long2 tiny;  // where the last bits of the sine alone could be subnormal
+};
+
+inline SineCosine sineCosine(const Angle& angle) {
+  const Double2 r = angle.first - angle.second;
+  const Double2 r2 = r * r;
+  // A tiny r stays whole: where subnormal numbers are flushed, its last bits would be lost.
+  const Long2 tiny = r2 < 0x1p-1000;
+  const Double2 head = fromBits(bits(r) & (~std::int64_t{0xFFF} | tiny));
+  // sin r - head and cos r - 1
+  const Double2 sineRest = (((angle.first - head) - angle.second) - angle.third) +
+                           r * r2 * (kSineTail[0] + r2 * (kSineTail[1] + r2 * kSineTail[2]));
+  const Double2 cosineRest = r2 * (kCosineTail[0] + r2 * (kCosineTail[1] + r2 * kCosineTail[2]));
+
+  // value * cos r + slope * sin r, both given as two parts
+  const auto turned = [&](const Pairs& value, const Pairs& slope) -> Parts {
+    const Double2 product = slope.first * head;
+    const Double2 high = value.first + product;
+    const Double2 rest =
+        ((value.first + value.second) * cosineRest + (value.second + slope.second * head)) +
+        (slope.first + slope.second) * sineRest;
+    return {high, ((high - value.first) - product) - rest};
+  };
+  const Pairs sine = lookUp(kSines, angle.steps, 127);
+  const Pairs cosine = lookUp(kSines, angle.steps + 32, 127);
+  return {turned(sine, cosine), turned(cosine, {-sine.first, -sine.second}), tiny};
+}
+
+}  // namespace trig
+}  // namespace rud
