@@ -186,7 +186,9 @@ const Kernels<T>& kernels() {
 template <class T>
 void weigh(Chunk<T>& chunk, bool weighted, Method method, int level, T* weights) {
   T before[kChunk];
-  const auto isWhole = [](T sum) { return sum < (1 << 30) && sum == static_cast<int>(sum); };
+  const auto isWhole = [](T sum) {
+    return sum >= 0 && sum < (1 << 30) && sum == static_cast<int>(sum);
+  };
   if (!weighted && isWhole(weights[0]) && isWhole(weights[1])) {
     for (int i = 0; i < chunk.count; ++i) before[i] = weights[0] + i;
     weights[0] += chunk.count;
@@ -303,7 +305,7 @@ template <class T>
 std::int64_t Job<T>::setSize() const {
   const std::int64_t wide = width;
   const int kept = __builtin_popcount(keptAt(method, level));
-  return kLine<T> + kept * wide + (products ? (wide + 2 * kChunk) * wide : 0);
+  return 512 + kLine<T> + kept * wide + (products ? (wide + 2 * kChunk) * wide : 0);
 }
 
 template <class T>

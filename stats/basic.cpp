@@ -149,8 +149,9 @@ std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Ind
 
   const std::int32_t blocks = blockCount(n, p, job.products, services.threadCount());
   const Index longest = n - n / blocks * (blocks - 1);
-  job.inPieces = std::is_same_v<T, float> &&
-                 (continued ? accumulated[0] : 0) + static_cast<T>(longest) > kPieceLength;
+  // As many observations of one weight would have these sums.
+  const T earlier = continued ? accumulated[0] * accumulated[0] / accumulated[1] : 0;
+  job.inPieces = std::is_same_v<T, float> && earlier + static_cast<T>(longest) > kPieceLength;
   job.width = (p + kLine<T> - 1) / kLine<T> * kLine<T>;
   const auto memory = Block<T>::take(blocks, job.inPieces ? 2 : 1, job.setSize());
   Block<T> means;
@@ -217,7 +218,8 @@ std::int32_t estimate(SSTask* task, std::uint64_t requested, std::uint32_t metho
     return SsStatusNullStorage;
   }
   const std::int64_t p = integerAt(*task, task->dimensionPtr);
-  const std::int64_t n = count ? integerAt(*task, count) : 0;
+  const bool counted = !sumsGiven || !task->accumWeights;
+  const std::int64_t n = counted ? integerAt(*task, count) : 0;
   if (p < 1 || p > INT32_MAX) return SsStatusBadDimension;
   if (n > INT32_MAX) return SsStatusBadObservationCount;
 

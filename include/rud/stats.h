@@ -1,7 +1,8 @@
 /* Summary statistics of p variables that were observed n times.
  *
- *   double x[3000], mean[3], covariance[9];    1000 observations of 3 variables, one after the
- * other int32_t p = 3, n = 1000, storage = SsStorageColumns, full = SsMatrixStorage0; SSTask* task;
+ *   double x[3000], mean[3], covariance[9];
+ *   int32_t p = 3, n = 1000, storage = SsStorageColumns, full = SsMatrixStorage0;
+ *   SSTask* task;
  *   __nepdSSNewTask(&task, &p, &n, &storage, x, NULL, NULL, 0);
  *   __nepdSSEditCovCor(task, mean, covariance, &full, NULL, NULL);
  *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, &threads);

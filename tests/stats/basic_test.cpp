@@ -575,18 +575,29 @@ TYPED_TEST(Basic, KnownAnswers) {
 
 // More than 2^24 observations in single precision, where a plain sum of ones stands still.
 TEST(BasicSingle, LongSeriesDoNotStandStill) {
-  Data<float> data = randomData<float>(1, 1 << 18, false);
-  const Reference exact(data);
-  for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
-    Task<float> task(1);
-    task.continueFrom(0, 0);
-    for (int i = 0; i < 80; ++i) {
-      ASSERT_EQ(task.run(data, SsEstimateCentralMoment2 | SsEstimateCovariance, method), 0);
-    }
-    EXPECT_EQ(task.accumulated[0], 80 << 18);
-    EXPECT_NEAR(task.outputs[kMean][0], static_cast<double>(exact.mean(0)), 1e-4);
-    for (const int k : {kCentral2, kCovariance}) {
-      EXPECT_NEAR(task.outputs[k][0], static_cast<double>(exact.value(kCentral2, 0)), 1e-3) << k;
+  const struct {
+    int portion;
+    float weight;
+  } cases[] = {{1 << 18, 1}, {1 << 11, 0x1p-14f}};
+  for (const auto& c : cases) {
+    Data<float> data = randomData<float>(1, c.portion, false);
+    if (c.weight != 1) data.weights.assign(c.portion, c.weight);
+    const Reference exact(data);
+    const int portions = (20 << 20) / c.portion;
+    // The divisor of the variance differs from that of one portion.
+    const double variance = static_cast<double>(exact.value(kCentral2, 0)) * (1 - 1.0 / c.portion);
+    for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
+      SCOPED_TRACE(testing::Message() << "portions of " << c.portion << ", method " << method);
+      Task<float> task(1);
+      task.continueFrom(0, 0);
+      for (int i = 0; i < portions; ++i) {
+        ASSERT_EQ(task.run(data, SsEstimateCentralMoment2 | SsEstimateCovariance, method), 0);
+      }
+      EXPECT_EQ(task.accumulated[0], (20 << 20) * c.weight);
+      EXPECT_NEAR(task.outputs[kMean][0], static_cast<double>(exact.mean(0)), 1e-4);
+      for (const int k : {kCentral2, kCovariance}) {
+        EXPECT_NEAR(task.outputs[k][0], variance, 1e-3) << k;
+      }
     }
   }
 }
