@@ -75,25 +75,30 @@ void add(std::int32_t p) {
       __nepSSDeleteTask(&task);
     };
   };
+  using Plain = void (*)(int, int, const T*, T*, T*);
+  const auto theirs = [=](Plain call) {
+    return [=](const T* x) {
+      std::vector<T> mean(p), result(p * p);
+      call(kObservations, p, x, mean.data(), result.data());
+      benchmark::ClobberMemory();
+    };
+  };
   const struct {
     const char* name;
     std::uint32_t estimates;
-    void (*plain)(int, int, const T*, T*, T*);
+    Plain plain;
   } cases[] = {{"Variance", SsEstimateCentralMoment2, plain::variance<T>},
                {"Covariance", SsEstimateCovariance, plain::covariance<T>}};
   for (const auto& c : cases) {
     const std::string name = c.name + size;
-    time(name + "plain", [=](const T* x) {
-      std::vector<T> mean(p), result(p * p);
-      c.plain(kObservations, p, x, mean.data(), result.data());
-      benchmark::ClobberMemory();
-    });
+    time(name + "plain", theirs(c.plain));
     time(name + "running", ours(c.estimates, SsMethodRunning, SsStorageColumns, kRunner<1>));
     time(name + "running/4threads",
          ours(c.estimates, SsMethodRunning, SsStorageColumns, kRunner<4>));
     time(name + "plainmethod", ours(c.estimates, SsMethodPlain, SsStorageColumns, kRunner<1>));
     time(name + "rows", ours(c.estimates, SsMethodRunning, SsStorageRows, kRunner<1>));
   }
+  time("Variance" + size + "rows/plain", theirs(plain::rowVariance<T>));
 }
 
 const bool added = [] {

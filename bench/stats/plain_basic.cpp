@@ -1,4 +1,4 @@
-// Two passes over observations that stand one after the other.
+// Two passes over the observations, which stand one after the other unless a name says otherwise.
 #include "bench/stats/plain.h"
 
 #include <vector>
@@ -31,6 +31,17 @@ void variance(int n, int p, const T* x, T* mean, T* variance) {
 }
 
 template <class T>
+void rowVariance(int n, int p, const T* x, T* mean, T* variance) {
+  for (int j = 0; j < p; ++j, x += n) {
+    T sum = 0, squares = 0;
+    for (int i = 0; i < n; ++i) sum += x[i];
+    mean[j] = sum / n;
+    for (int i = 0; i < n; ++i) squares += (x[i] - mean[j]) * (x[i] - mean[j]);
+    variance[j] = squares / (n - 1);
+  }
+}
+
+template <class T>
 void covariance(int n, int p, const T* x, T* mean, T* covariance) {
   means(n, p, x, mean);
   for (int j = 0; j < p * p; ++j) covariance[j] = 0;
@@ -50,6 +61,8 @@ void covariance(int n, int p, const T* x, T* mean, T* covariance) {
 
 template void variance(int, int, const float*, float*, float*);
 template void variance(int, int, const double*, double*, double*);
+template void rowVariance(int, int, const float*, float*, float*);
+template void rowVariance(int, int, const double*, double*, double*);
 template void covariance(int, int, const float*, float*, float*);
 template void covariance(int, int, const double*, double*, double*);
 

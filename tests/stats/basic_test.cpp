@@ -9,6 +9,7 @@
 #include <limits>
 #include <random>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
 #include "stats/basic.h"
@@ -401,11 +402,13 @@ TYPED_TEST(Basic, ThreadsAgreeWithTheDefinitions) {
     if (weighted) std::fill_n(data.weights.begin(), 300, T{0});
     const Reference exact(data);
     for (const std::uint32_t method : kMethods) {
-      for (const int threads : {0, 4, 7}) {
+      for (const int threads : {-1, 4, 7}) {
         setThreadCount(threads);
         Task<T> task(data.p);
+        task.continueFrom(0, 0);
         if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
-        ASSERT_EQ(task.run(data, kEverything, method, kParallelThreads), 0);
+        ASSERT_EQ(task.run(data.part(0, 400), kEverything, method, kParallelThreads), 0);
+        ASSERT_EQ(task.run(data.part(400, 1000), kEverything, method, kParallelThreads), 0);
         expectEstimates(task, data, exact);
       }
     }
@@ -452,9 +455,46 @@ TYPED_TEST(Basic, EstimatesFromSumsAreThoseOfTheObservations) {
   }
 }
 
+TYPED_TEST(Basic, PackedMatricesStandRowAfterRow) {
+  using T = TypeParam;
+  const struct {
+    std::int32_t storage;
+    std::vector<T> cells;
+  } cases[] = {
+      {SsMatrixStorage0, {11, 21, 31, 21, 22, 32, 31, 32, 33}},
+      {SsMatrixStorage1, {11, 21, 22, 31, 32, 33, kUntouched, kUntouched, kUntouched}},
+      {SsMatrixStorage2, {11, 21, 31, 22, 32, 33, kUntouched, kUntouched, kUntouched}},
+  };
+  for (const auto& c : cases) {
+    Task<T> task(3);
+    task.outputs[kCrossProduct] = {11, 0, 0, 21, 22, 0, 31, 32, 33};
+    task.task->crossProduct = task.outputs[kCrossProduct].data();
+    task.task->covarianceStoragePtr = &c.storage;
+    task.continueFrom(2, 2);  // the divisor is 1
+    ASSERT_EQ(task.run(SsEstimateCovariance, SsMethodFromSums), 0);
+    EXPECT_EQ(task.outputs[kCovariance], c.cells) << c.storage;
+  }
+}
+
+// A task remembers the means it was given, as many as there were.
+TYPED_TEST(Basic, MoreVariablesThanBefore) {
+  using T = TypeParam;
+  const Data<T> few = randomData<T>(2, 20, false), many = randomData<T>(40, 100, false);
+  const Reference exact(many);
+  Task<T> task(many.p);
+  giveMeans(task, many, exact);
+  const void* const dimension = std::exchange(task.task->dimensionPtr, &few.p);
+  ASSERT_EQ(task.run(few, SsEstimateCovariance, SsMethodRunningAlt), 0);
+  task.task->dimensionPtr = dimension;
+  task.continueFrom(0, 0);
+  ASSERT_EQ(task.run(many.part(0, 50), SsEstimateCovariance, SsMethodRunningAlt), 0);
+  ASSERT_EQ(task.run(many.part(50, 100), SsEstimateCovariance, SsMethodRunningAlt), 0);
+  expectEstimates(task, many, exact, SsEstimateCovariance);
+}
+
 TYPED_TEST(Basic, RefusesWhatDoesNotFitTogether) {
   using T = TypeParam;
-  const std::int32_t zero = 0, both = 0x30000, other = 0x40000;
+  const std::int32_t zero = 0, most = INT32_MAX, both = 0x30000, other = 0x40000;
   const std::int64_t big = std::int64_t{1} << 32 | 3;
   const struct {
     std::uint32_t method;
@@ -498,6 +538,7 @@ TYPED_TEST(Basic, RefusesWhatDoesNotFitTogether) {
       {0x1, SsEstimateCovariance, SsStatusBadDimension, [&](SSTask& t) { t.dimensionPtr = &zero; }},
       {0x1, SsEstimateCovariance, SsStatusBadDimension,
        [&](SSTask& t) { t.intWidthFlag = 1, t.dimensionPtr = &big; }},
+      {0x1, SsEstimateCovariance, SsStatusNoMemory, [&](SSTask& t) { t.dimensionPtr = &most; }},
   };
   const Data<T> data = randomData<T>(3, 20, false);
   for (const auto& c : cases) {
