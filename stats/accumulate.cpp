@@ -5,7 +5,7 @@
 // nor the width of the vectors can be seen in the results.
 
 #include <algorithm>
-#include <cstring>
+#include <bit>
 #include <utility>
 
 #include "core/linalg.h"
@@ -304,7 +304,7 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
 template <class T>
 std::int64_t Job<T>::setSize() const {
   const std::int64_t wide = width;
-  const int kept = __builtin_popcount(keptAt(method, level));
+  const int kept = std::popcount(keptAt(method, level));
   return 512 + kLine<T> + kept * wide + (products ? (wide + 2 * kChunk) * wide : 0);
 }
 
