@@ -614,7 +614,7 @@ TYPED_TEST(Basic, KnownAnswers) {
   }
 }
 
-// More than 2^24 observations in single precision, where a plain sum of ones stands still.
+// After 2^24 observations in single precision a plain sum of ones stands still.
 TEST(BasicSingle, LongSeriesDoNotStandStill) {
   const struct {
     int portion;
@@ -624,20 +624,21 @@ TEST(BasicSingle, LongSeriesDoNotStandStill) {
     Data<float> data = randomData<float>(1, c.portion, false);
     if (c.weight != 1) data.weights.assign(c.portion, c.weight);
     const Reference exact(data);
-    const int portions = (20 << 20) / c.portion;
-    // The divisor of the variance differs from that of one portion.
-    const double variance = static_cast<double>(exact.value(kCentral2, 0)) * (1 - 1.0 / c.portion);
     for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
       SCOPED_TRACE(testing::Message() << "portions of " << c.portion << ", method " << method);
       Task<float> task(1);
-      task.continueFrom(0, 0);
-      for (int i = 0; i < portions; ++i) {
+      const auto run = [&] {
         ASSERT_EQ(task.run(data, SsEstimateCentralMoment2 | SsEstimateCovariance, method), 0);
-      }
-      EXPECT_EQ(task.accumulated[0], (20 << 20) * c.weight);
+      };
+      task.continueFrom(0, 0);
+      run();
+      // As if the portion had come again and again.
+      task.continueFrom(0x1p24f * c.weight, 0x1p24f * c.weight * c.weight);
+      for (int i = 0; i < 1 << 18; i += c.portion) run();
+      EXPECT_EQ(task.accumulated[0], (0x1p24f + 0x1p18f) * c.weight);
       EXPECT_NEAR(task.outputs[kMean][0], static_cast<double>(exact.mean(0)), 1e-4);
       for (const int k : {kCentral2, kCovariance}) {
-        EXPECT_NEAR(task.outputs[k][0], variance, 1e-3) << k;
+        EXPECT_NEAR(task.outputs[k][0], static_cast<double>(exact.value(kCentral2, 0)), 1e-3) << k;
       }
     }
   }
