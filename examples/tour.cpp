@@ -1,8 +1,10 @@
 // A first look at the library: every family once, the way a program would call it.
 #include <rud/datafit.h>
 #include <rud/random.h>
+#include <rud/stats.h>
 #include <rud/vecmath.h>
 
+#include <cmath>
 #include <cstdio>
 
 namespace {
@@ -49,6 +51,31 @@ void randomStreams() {
   __nepDeleteStream(&stream);
 }
 
+// Summary statistics: observations of several variables, and what they have in common.
+void summaryStatistics() {
+  std::puts("Height and weight of six people");
+  const double people[][2] = {{1.62, 55}, {1.70, 68}, {1.75, 66},
+                              {1.81, 83}, {1.68, 61}, {1.88, 90}};
+  const int variables = 2, observations = 6, storage = SsStorageColumns, full = SsMatrixStorage0;
+  double mean[2], correlation[2][2];
+  SSTask* task;
+  __nepdSSNewTask(&task, &variables, &observations, &storage, people[0], nullptr, nullptr, 0);
+  __nepdSSEditCovCor(task, mean, nullptr, nullptr, correlation[0], &full);
+
+  // The library starts no threads. These functions lend it those of the program: here, this one.
+  ThreadServices threads = {};
+  threads.threadCount = [] { return 1; };
+  threads.runBlocks = [](int count, void* context, BlockBody body) {
+    for (int i = 0; i < count; ++i) body(i, i, count, context);
+  };
+  // The diagonal of the correlation matrix holds the variances.
+  _nepdSSBasic(task, SsEstimateCorrelation, 0, SsMethodRunning, 0, &threads);
+  std::printf("  %.2f +- %.2f m, %.1f +- %.1f kg, correlation %.3f\n", mean[0],
+              std::sqrt(correlation[0][0]), mean[1], std::sqrt(correlation[1][1]),
+              correlation[0][1]);
+  __nepSSDeleteTask(&task);
+}
+
 // Data fitting: a spline through a few points, and what it is between them.
 void dataFitting() {
   std::puts("A spline through the squares of 0, 1, 2, 4 and 7");
@@ -77,5 +104,6 @@ void dataFitting() {
 int main() {
   vectorMathematics();
   randomStreams();
+  summaryStatistics();
   dataFitting();
 }

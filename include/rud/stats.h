@@ -1,0 +1,478 @@
+/* Summary statistics of p variables that were observed n times.
+ *
+ *   double x[3000], mean[3], covariance[9];
+ *   int32_t p = 3, n = 1000, storage = SsStorageColumns, full = SsMatrixStorage0;
+ *   SSTask* task;
+ *   __nepdSSNewTask(&task, &p, &n, &storage, x, NULL, NULL, 0);
+ *   __nepdSSEditCovCor(task, mean, covariance, &full, NULL, NULL);
+ *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, &threads);
+ *   __nepSSDeleteTask(&task);
+ *
+ * A task holds addresses only. The numbers behind them are read when a computation runs, so they
+ * may change between two computations, and everything they point to stays the caller's. A task
+ * belongs to one thread at a time.
+ *
+ * Names with d are for double, with s for float. Functions return a status: 0, or a negative
+ * SsStatus code, and then nothing was changed. */
+#ifndef RUD_STATS_H
+#define RUD_STATS_H
+
+#include <stdint.h>
+
+#include "threads.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#ifndef RUD_API
+#define RUD_API __attribute__((visibility("default")))
+#endif
+
+enum {
+  SsStatusOk = 0,
+  SsStatusBadParamId = -3,
+  SsStatusNoMemory = -4000,
+  SsStatusBadDimension = -4001,
+  SsStatusBadObservationCount = -4002,
+  SsStatusBadStorage = -4003,
+  SsStatusBadIndices = -4004,
+  SsStatusNullWeights = -4005,
+  SsStatusNullMean = -4006,
+  SsStatusNullRawMoment2 = -4007,
+  SsStatusNullRawMoment3 = -4008,
+  SsStatusNullRawMoment4 = -4009,
+  SsStatusNullCentralMoment2 = -4010,
+  SsStatusNullCentralMoment3 = -4011,
+  SsStatusNullCentralMoment4 = -4012,
+  SsStatusNullKurtosis = -4013,
+  SsStatusNullSkewness = -4014,
+  SsStatusNullMinimum = -4015,
+  SsStatusNullMaximum = -4016,
+  SsStatusNullVariation = -4017,
+  SsStatusNullCovariance = -4018,
+  SsStatusNullCorrelation = -4019,
+  SsStatusNullAccumWeights = -4020,
+  SsStatusNullQuantileOrders = -4021,
+  SsStatusBadQuantileOrderCount = -4022,
+  SsStatusNullQuantiles = -4023,
+  SsStatusNullOrderStatistics = -4024,
+  SsStatusNonPositiveWeightSum = -4026,
+  SsStatusNullRobustCovariance = -4027,
+  SsStatusNullRobustMean = -4028,
+  SsStatusBadMethod = -4029,
+  SsStatusNullGroupIndices = -4030,
+  SsStatusNullTask = -4031,
+  SsStatusNullObservations = -4032,
+  SsStatusCovNotPositiveDefinite = -4033,
+  SsStatusNullPooledCovariance = -4034,
+  SsStatusNullPooledMean = -4035,
+  SsStatusNullGroupCovariances = -4036,
+  SsStatusNullGroupMeans = -4037,
+  SsStatusBadGroupIndices = -4038,
+  SsStatusNullOutlierParams = -4039,
+  SsStatusNullOutlierParamCount = -4040,
+  SsStatusNullOutlierWeights = -4041,
+  SsStatusNullRobustParams = -4042,
+  SsStatusNullRobustParamCount = -4043,
+  SsStatusNullStorage = -4044,
+  SsStatusNullPartialIndices = -4045,
+  SsStatusNullPartialCovariance = -4046,
+  SsStatusNullPartialCorrelation = -4047,
+  SsStatusNullMissingParams = -4048,
+  SsStatusNullMissingParamCount = -4049,
+  SsStatusBadMissingParamCount = -4050,
+  SsStatusBadImputeCount = -4051,
+  SsStatusNullInitialEstimateCount = -4052,
+  SsStatusNullInitialEstimates = -4053,
+  SsStatusNullSimulations = -4054,
+  SsStatusNullSimulationCount = -4055,
+  SsStatusNullEstimateCount = -4056,
+  SsStatusNullEstimates = -4057,
+  SsStatusBadSimulationCount = -4058,
+  SsStatusBadEstimateCount = -4059,
+  SsStatusNoMissingOutput = -4060,
+  SsStatusNullPriorCount = -4061,
+  SsStatusNullPriors = -4062,
+  SsStatusMissingCountMismatch = -4063,
+  SsStatusNullStreamParamCount = -4064,
+  SsStatusNullStreamParams = -4065,
+  SsStatusBadStreamParamCount = -4066,
+  SsStatusBadStreamAccuracy = -4067,
+  SsStatusNullStreamOrders = -4068,
+  SsStatusBadStreamOrderCount = -4069,
+  SsStatusNullStreamQuantiles = -4070,
+  SsStatusNullParametrizedCor = -4071,
+  SsStatusCorNoPositiveEigen = -4072,
+  SsStatusBadPartialIndices = -4073,
+  SsStatusNullSum = -4074,
+  SsStatusNullRawSum2 = -4075,
+  SsStatusNullRawSum3 = -4076,
+  SsStatusNullRawSum4 = -4077,
+  SsStatusNullCentralSum2 = -4078,
+  SsStatusNullCentralSum3 = -4079,
+  SsStatusNullCentralSum4 = -4080,
+  SsStatusNullCrossProduct = -4081,
+  SsStatusNullMedianAbsDeviation = -4082,
+  SsStatusNullMeanAbsDeviation = -4083,
+  SsStatusNullSortedObservations = -4084,
+  SsStatusSortInPlaceIndices = -4085,
+  SsStatusEigenFailure = -5000,
+  SsStatusPartialPotrfFailure = -5010,
+  SsStatusPartialPotriFailure = -5011,
+  SsStatusImputeFactorFailureA = -5021,
+  SsStatusImputeDrawFailure = -5022,
+  SsStatusPosteriorFailureA = -5023,
+  SsStatusPosteriorFailureB = -5024,
+  SsStatusPosteriorFailureC = -5025,
+  SsStatusCorEigenFailure = -5030,
+  SsStatusRankEigenFailure = -5040,
+  SsStatusInvCovPotrfFailure = -5041,
+  SsStatusInvCovPotriFailure = -5042
+};
+
+/* Where variable j of observation i stands. */
+enum {
+  SsStorageRows = 0x10000,   /* x[j * n + i]: variable after variable */
+  SsStorageColumns = 0x20000 /* x[i * p + j]: observation after observation */
+};
+
+/* Where element (i, j) of a symmetric matrix stands. */
+enum {
+  SsMatrixStorage0 = 0, /* i * p + j: the full matrix */
+  SsMatrixStorage1 = 1, /* row after row up to the diagonal: (0,0) (1,0) (1,1) (2,0) ... */
+  SsMatrixStorage2 = 2  /* row after row from the diagonal on: (0,0) (0,1) ... (1,1) (1,2) ... */
+};
+
+/* ---- The task -------------------------------------------------------------------------------- */
+
+typedef struct SSTask SSTask;
+
+/* Addresses as the functions below store them. Integers are 32 or 64 bits wide, as intWidthFlag
+ * says; real numbers are float or double, as precision says. */
+struct SSTask {
+  uint32_t intWidthFlag; /* 0: the caller's integers have 32 bits, else 64 */
+  uint8_t tagByte;       /* 2 */
+  uint8_t reserved[3];
+  uint32_t precision;              /* 1: double, 0: float */
+  const void* dimensionPtr;        /* p, the number of variables */
+  const void* observationCountPtr; /* n, the number of observations */
+  const void* indices;      /* p integers, 0 for a variable to leave out; null: all are used */
+  const void* observations; /* p * n numbers */
+  const void* weights;      /* n numbers; null: every weight is 1 */
+  void* accumWeights;       /* 2 numbers, see _nepdSSBasic */
+  const void* observationStoragePtr; /* SsStorage... */
+  void* parametrizedCor;
+  const void* parametrizedCorStoragePtr;
+
+  /* Basic estimates: p numbers each */
+  void* mean;
+  void* rawMoment2;
+  void* rawMoment3;
+  void* rawMoment4;
+  void* centralMoment2;
+  void* centralMoment3;
+  void* centralMoment4;
+  void* sum;
+  void* rawSum2;
+  void* rawSum3;
+  void* rawSum4;
+  void* centralSum2;
+  void* centralSum3;
+  void* centralSum4;
+  void* kurtosis;
+  void* skewness;
+  void* variation;
+  void* minimum;
+  void* maximum;
+
+  /* Matrices, each with the address of its SsMatrixStorage code */
+  const void* covarianceStoragePtr;
+  void* covariance;
+  const void* correlationStoragePtr;
+  void* correlation;
+  const void* crossProductStoragePtr;
+  void* crossProduct;
+
+  const void* groupIndices; /* n group numbers */
+  const void* groupSelector;
+  void* groupMeans;
+  void* groupCovariances;
+  const void* groupCovStoragePtr;
+  void* pooledMean;
+  void* pooledCovariance;
+  const void* pooledCovStoragePtr;
+
+  const void* quantileOrderCountPtr;
+  const void* quantileOrders;
+  void* quantiles;
+  void* orderStatistics;
+  const void* orderStatStoragePtr;
+
+  const void* streamOrderCountPtr;
+  const void* streamOrders;
+  void* streamQuantiles;
+  void* streamState; /* the library's */
+  const void* streamParamCountPtr;
+  const void* streamParams;
+
+  void* meanAbsDeviation;
+  void* medianAbsDeviation;
+
+  const void* robustParamCountPtr;
+  const void* robustParams;
+  void* robustMean;
+  void* robustCovariance;
+  const void* robustCovStoragePtr;
+
+  const void* outlierParamCountPtr;
+  const void* outlierParams;
+  void* outlierWeights;
+
+  const void* partialIndices;
+  void* partialCovariance;
+  const void* partialCovStoragePtr;
+  void* partialCorrelation;
+  const void* partialCorStoragePtr;
+
+  const void* missingParamCountPtr;
+  const void* missingParams;
+  const void* initialEstimateCountPtr;
+  const void* initialEstimates;
+  const void* priorCountPtr;
+  const void* priors;
+  const void* simulationCountPtr;
+  void* simulations;
+  const void* estimateCountPtr;
+  void* estimates;
+
+  /* Set by the library alone, in records of its own */
+  const void* mahFirstPtr;
+  const void* mahEndPtr;
+  const void* mahCenter;
+  const void* mahInvCovariance;
+  void* mahDistances;
+  void* mahReserved;
+  void* mahWork;
+  const void* mahWorkLengthPtr;
+  int32_t cleanupCount;
+  void (*cleanups[1])(SSTask* task); /* called when the task is deleted */
+
+  void* sortedObservations;
+  const void* sortedStoragePtr;
+
+  void* basicBuffer; /* the library's */
+};
+
+/* Integers are passed by address, with the width that intWidthFlag names. Without observations
+ * neither their storage nor their count is looked at. */
+RUD_API int32_t __nepdSSNewTask(SSTask** task, const void* dimension, const void* observationCount,
+                                const void* observationStorage, const double* observations,
+                                const double* weights, const void* indices, uint32_t intWidthFlag);
+RUD_API int32_t __nepsSSNewTask(SSTask** task, const void* dimension, const void* observationCount,
+                                const void* observationStorage, const float* observations,
+                                const float* weights, const void* indices, uint32_t intWidthFlag);
+/* Sets the pointer to null. */
+RUD_API int32_t __nepSSDeleteTask(SSTask** task);
+
+/* The fields that can be set one at a time. */
+enum {
+  SsEditDimensionPtr = 1,
+  SsEditObservationCountPtr,
+  SsEditObservations,
+  SsEditObservationStoragePtr,
+  SsEditIndices,
+  SsEditWeights,
+  SsEditMean,
+  SsEditRawMoment2,
+  SsEditRawMoment3,
+  SsEditRawMoment4,
+  SsEditCentralMoment2,
+  SsEditCentralMoment3,
+  SsEditCentralMoment4,
+  SsEditKurtosis,
+  SsEditSkewness,
+  SsEditMinimum,
+  SsEditMaximum,
+  SsEditVariation,
+  SsEditCovariance,
+  SsEditCovarianceStoragePtr,
+  SsEditCorrelation,
+  SsEditCorrelationStoragePtr,
+  SsEditAccumWeights,
+  SsEditQuantileOrderCountPtr,
+  SsEditQuantileOrders,
+  SsEditQuantiles,
+  SsEditOrderStatistics,
+  SsEditGroupIndices,
+  SsEditPooledCovStoragePtr,
+  SsEditPooledMean,
+  SsEditPooledCovariance,
+  SsEditGroupSelector,
+  SsEditGroupMeans,
+  SsEditGroupCovStoragePtr,
+  SsEditGroupCovariances,
+  SsEditRobustCovStoragePtr,
+  SsEditRobustParamCountPtr,
+  SsEditRobustParams,
+  SsEditRobustMean,
+  SsEditRobustCovariance,
+  SsEditOutlierParamCountPtr,
+  SsEditOutlierParams,
+  SsEditOutlierWeights,
+  SsEditOrderStatStoragePtr,
+  SsEditPartialIndices,
+  SsEditPartialCovariance,
+  SsEditPartialCovStoragePtr,
+  SsEditPartialCorrelation,
+  SsEditPartialCorStoragePtr,
+  SsEditMissingParamCountPtr,
+  SsEditMissingParams,
+  SsEditInitialEstimateCountPtr,
+  SsEditInitialEstimates,
+  SsEditSimulationCountPtr,
+  SsEditSimulations,
+  SsEditEstimateCountPtr,
+  SsEditEstimates,
+  SsEditPriorCountPtr,
+  SsEditPriors,
+  SsEditParametrizedCor,
+  SsEditParametrizedCorStoragePtr,
+  SsEditStreamParamCountPtr,
+  SsEditStreamParams,
+  SsEditStreamOrderCountPtr,
+  SsEditStreamOrders,
+  SsEditStreamQuantiles,
+  SsEditSum,
+  SsEditRawSum2,
+  SsEditRawSum3,
+  SsEditRawSum4,
+  SsEditCentralSum2,
+  SsEditCentralSum3,
+  SsEditCentralSum4,
+  SsEditCrossProduct,
+  SsEditCrossProductStoragePtr,
+  SsEditMedianAbsDeviation,
+  SsEditMeanAbsDeviation,
+  SsEditSortedObservations,
+  SsEditSortedStoragePtr
+};
+
+/* Arrays of real numbers; the two names are one function. */
+RUD_API int32_t __nepdSSEditTask(SSTask* task, int64_t id, const void* address);
+RUD_API int32_t __nepsSSEditTask(SSTask* task, int64_t id, const void* address);
+/* Integers and arrays of them. */
+RUD_API int32_t __nepiSSEditTask(SSTask* task, int64_t id, const void* address);
+
+/* The fields of one subject. A null address leaves its field as it is. */
+#define RUD_SS_EDITORS(t, T)                                                                       \
+  RUD_API int32_t __nep##t##SSEditMoments(SSTask* task, T* mean, T* rawMoment2, T* rawMoment3,     \
+                                          T* rawMoment4, T* centralMoment2, T* centralMoment3,     \
+                                          T* centralMoment4);                                      \
+  RUD_API int32_t __nep##t##SSEditSums(SSTask* task, T* sum, T* rawSum2, T* rawSum3, T* rawSum4,   \
+                                       T* centralSum2, T* centralSum3, T* centralSum4);            \
+  RUD_API int32_t __nep##t##SSEditCovCor(SSTask* task, T* mean, T* covariance,                     \
+                                         const void* covarianceStorage, T* correlation,            \
+                                         const void* correlationStorage);                          \
+  RUD_API int32_t __nep##t##SSEditCP(SSTask* task, T* mean, T* sum, T* crossProduct,               \
+                                     const void* crossProductStorage);                             \
+  RUD_API int32_t __nep##t##SSEditPartialCovCor(                                                   \
+      SSTask* task, const void* partialIndices, T* covariance, const void* covarianceStorage,      \
+      T* correlation, const void* correlationStorage, T* partialCovariance,                        \
+      const void* partialCovStorage, T* partialCorrelation, const void* partialCorStorage);        \
+  RUD_API int32_t __nep##t##SSEditQuantiles(SSTask* task, const void* orderCount, const T* orders, \
+                                            T* quantiles, T* orderStatistics,                      \
+                                            const void* orderStatStorage);                         \
+  RUD_API int32_t __nep##t##SSEditStreamQuantiles(SSTask* task, const void* orderCount,            \
+                                                  const T* orders, T* quantiles,                   \
+                                                  const void* paramCount, const T* params);        \
+  RUD_API int32_t __nep##t##SSEditPooledCovariance(                                                \
+      SSTask* task, const void* groupIndices, T* pooledMean, T* pooledCovariance,                  \
+      const void* groupSelector, T* groupMeans, T* groupCovariances);                              \
+  RUD_API int32_t __nep##t##SSEditRCov(SSTask* task, const void* covarianceStorage,                \
+                                       const void* paramCount, const T* params, T* mean,           \
+                                       T* covariance);                                             \
+  RUD_API int32_t __nep##t##SSEditOutDetect(SSTask* task, const void* paramCount, const T* params, \
+                                            T* weights);                                           \
+  RUD_API int32_t __nep##t##SSEditMissingVals(                                                     \
+      SSTask* task, const void* paramCount, const T* params, const void* initialEstimateCount,     \
+      const T* initialEstimates, const void* priorCount, const T* priors,                          \
+      const void* simulationCount, T* simulations, const void* estimateCount, T* estimates);       \
+  RUD_API int32_t __nep##t##SSEditMtxParametrz(SSTask* task, T* correlation,                       \
+                                               const void* correlationStorage, T* parametrizedCor, \
+                                               const void* parametrizedCorStorage);
+RUD_SS_EDITORS(d, double)
+RUD_SS_EDITORS(s, float)
+
+/* ---- Computations ---------------------------------------------------------------------------- */
+
+/* Estimates are asked for by a mask of 64 bits, which functions take as its low and its high word:
+ * SsEstimateCrossProduct is 0 and SsEstimateCrossProduct >> 32. */
+#define SsEstimateMean UINT64_C(0x1)
+#define SsEstimateRawMoment2 UINT64_C(0x2) /* the mean of x^2 */
+#define SsEstimateRawMoment3 UINT64_C(0x4)
+#define SsEstimateRawMoment4 UINT64_C(0x8)
+#define SsEstimateCentralMoment2 UINT64_C(0x10) /* the unbiased variance */
+#define SsEstimateCentralMoment3 UINT64_C(0x20) /* the mean of (x - mean)^3 */
+#define SsEstimateCentralMoment4 UINT64_C(0x40)
+#define SsEstimateKurtosis UINT64_C(0x80)   /* centralMoment4 / centralMoment2^2 - 3 */
+#define SsEstimateSkewness UINT64_C(0x100)  /* centralMoment3 / centralMoment2^1.5 */
+#define SsEstimateVariation UINT64_C(0x200) /* centralMoment2^0.5 / mean */
+#define SsEstimateMinimum UINT64_C(0x400)
+#define SsEstimateMaximum UINT64_C(0x800)
+#define SsEstimateCovariance UINT64_C(0x1000)
+#define SsEstimateCorrelation UINT64_C(0x2000) /* the diagonal holds the variances */
+#define SsEstimatePooledCovariance UINT64_C(0x4000)
+#define SsEstimateGroupCovariance UINT64_C(0x8000)
+#define SsEstimateQuantiles UINT64_C(0x10000)
+#define SsEstimateOrderStatistics UINT64_C(0x20000)
+#define SsEstimatePartialCovariance UINT64_C(0x100000)
+#define SsEstimatePartialCorrelation UINT64_C(0x200000)
+#define SsEstimateSum UINT64_C(0x2000000)
+#define SsEstimateRawSum2 UINT64_C(0x4000000) /* the sum of x^2 */
+#define SsEstimateRawSum3 UINT64_C(0x8000000)
+#define SsEstimateRawSum4 UINT64_C(0x10000000)
+#define SsEstimateCentralSum2 UINT64_C(0x20000000) /* the sum of (x - mean)^2 */
+#define SsEstimateCentralSum3 UINT64_C(0x40000000)
+#define SsEstimateCentralSum4 UINT64_C(0x80000000)
+#define SsEstimateCrossProduct UINT64_C(0x100000000) /* the sums of products of deviations */
+#define SsEstimateMedianAbsDeviation UINT64_C(0x200000000)
+#define SsEstimateMeanAbsDeviation UINT64_C(0x400000000)
+#define SsEstimatePooledMean UINT64_C(0x800000000)
+#define SsEstimateGroupMean UINT64_C(0x1000000000)
+
+enum {
+  SsMethodPlain = 0x1,   /* sums of powers: fast, but a large mean costs digits */
+  SsMethodRunning = 0x2, /* deviations from the mean so far */
+  SsMethodCorRepair = 0x4,
+  SsMethodRobustCov = 0x8,
+  SsMethodImpute = 0x10,
+  SsMethodOutlierSubset = 0x20,
+  SsMethodStreamQuantilesA = 0x40,
+  SsMethodStreamQuantilesB = 0x80,
+  SsMethodRunningAlt = 0x100, /* deviations from the means that the task's mean array holds */
+  SsMethodFromSums = 0x200,   /* no observations: from the task's sums and cross-products */
+  SsMethodFromSumsAlt = 0x400,
+  SsMethodRadixSort = 0x100000
+};
+
+/* Means, moments, sums, covariance, correlation, cross-products, skewness, kurtosis and variation,
+ * by one of the methods Plain, Running, RunningAlt and FromSums. An estimate needs the arrays of
+ * those it is computed from as well, and fills them too: a central moment those of the mean and of
+ * the raw moments up to its order, a covariance that of the mean.
+ *
+ * Data may come in portions. Before the first one the two numbers at accumWeights are 0; each call
+ * adds the sum of its weights and of their squares to them, and gives the estimates of all
+ * observations so far. All calls ask for the same estimates. */
+RUD_API int32_t _nepdSSBasic(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,
+                             uint32_t methodLow, uint32_t methodHigh,
+                             const ThreadServices* services);
+RUD_API int32_t _nepsSSBasic(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,
+                             uint32_t methodLow, uint32_t methodHigh,
+                             const ThreadServices* services);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,223 @@
+// From accumulated observations to estimates, and back.
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/linalg.h"
+#include "include/rud/vecmath.h"
+#include "stats/basic.h"
+
+namespace rud {
+namespace {
+
+void invSqrt(std::int32_t n, double* x) { rud_qor_kernel_dInvSqrt_ttab[0](n, x, x); }
+void invSqrt(std::int32_t n, float* x) { rud_qor_kernel_sInvSqrt_ttab[0](n, x, x); }
+
+// The thread's mode keeps subnormal numbers for as long as this lives: error callbacks may throw.
+class KeptDenormals {
+ public:
+  ~KeptDenormals() { rud_qor_kernel_SetMode(before_); }
+
+ private:
+  std::uint32_t before_ = rud_qor_kernel_SetMode(VecModeDenormalsKept);
+};
+
+// element(row, column) gives the elements with column <= row.
+template <class T, class Element>
+void writeMatrix(const SSTask& task, Index p, int estimate, int storage, Element element) {
+  T* const matrix = outputOf<T>(task, estimate);
+  for (Index r = 0; r < p; ++r) {
+    if (!isIncluded(task, r)) continue;
+    for (Index c = 0; c <= r; ++c) {
+      if (!isIncluded(task, c)) continue;
+      const T value = element(r, c);
+      matrix[cellOf(storage, p, r, c)] = value;
+      if (storage == SsMatrixStorage0) matrix[c * p + r] = value;
+    }
+  }
+}
+
+template <class T>
+void writeMatrices(const SSTask& task, Estimates needed, Method method, Index p, Index width,
+                   const Accumulators<T>& set) {
+  const T W = set.weights[0], W2 = set.weights[1];
+  const T factor = W > 0 ? 1 / (W - W2 / W) : 1;
+  const auto storageOf = [&](const void* code) { return matrixStorage(wordAt(task, code)); };
+  const int layout =
+      method == Method::fromSums ? storageOf(task.crossProductStoragePtr) : int{SsMatrixStorage0};
+  const auto sum = [&](Index r, Index c) { return set.products[cellOf(layout, width, r, c)]; };
+
+  if (has(needed, kCorrelation)) {
+    // Variables that are left out must not report errors.
+    T* const d = set.pairs;
+    for (Index i = 0; i < p; ++i) d[i] = isIncluded(task, i) ? sum(i, i) : 1;
+    {
+      const KeptDenormals mode;
+      invSqrt(static_cast<std::int32_t>(p), d);
+    }
+    const int storage = storageOf(task.correlationStoragePtr);
+    writeMatrix<T>(task, p, kCorrelation, storage, [&](Index r, Index c) {
+      if (r == c) return factor * sum(r, r);
+      return storage == SsMatrixStorage2 ? sum(r, c) * d[c] * d[r] : sum(r, c) * d[r] * d[c];
+    });
+  }
+  if (has(needed, kCovariance)) {
+    writeMatrix<T>(task, p, kCovariance, storageOf(task.covarianceStoragePtr),
+                   [&](Index r, Index c) { return factor * sum(r, c); });
+  }
+  if (has(needed, kCrossProduct)) {
+    writeMatrix<T>(task, p, kCrossProduct, storageOf(task.crossProductStoragePtr), sum);
+  }
+}
+
+// c3 / c2^1.5
+template <class T>
+T skewness(T c2, T c3) {
+  const T cube = c2 * c2 * c2;
+  if (std::isnormal(cube)) return static_cast<T>(c3 / std::sqrt(double{cube}));
+  return static_cast<T>(c3 / (c2 * std::sqrt(double{c2})));
+}
+
+// After a single observation an estimate without a value stands for a sum of 0. An infinite one
+// stands for a sum that is lost.
+template <class T>
+bool isZeroOverZero(T estimate, T divisor) {
+  return divisor == 0 && std::isnan(estimate);
+}
+
+}  // namespace
+
+template <class T>
+void write(const SSTask& task, Estimates needed, Method method, Index p, Index width,
+           const Accumulators<T>& set) {
+  if (needed & of(kCovariance, kCorrelation, kCrossProduct)) {
+    writeMatrices(task, needed, method, p, width, set);
+  }
+
+  const T W = set.weights[0], W2 = set.weights[1];
+  if (method == Method::givenMeans) needed &= ~of(kMean);
+  if (method == Method::fromSums) needed &= of(kSum) - 1;
+  for (Index j = 0; j < p; ++j) {
+    if (!isIncluded(task, j)) continue;
+    const auto put = [&](int estimate, T value) {
+      if (has(needed, estimate)) outputOf<T>(task, estimate)[j] = value;
+    };
+    T values[kKept];
+    for (int k = 0; k < kKept; ++k) values[k] = set.values[k] ? set.values[k][j] : 0;
+    for (int k = kMean; k <= kRaw4; ++k) {
+      if (method == Method::fromSums) values[k] = meanOf(values[k], W);
+      put(k, values[k]);
+      put(kSum + k, W * values[k]);
+    }
+
+    // The unbiased variance has another divisor than the other moments.
+    const T m = values[kMean], r2 = values[kRaw2], r3 = values[kRaw3], r4 = values[kRaw4];
+    T c2 = values[kCentral2], c3 = values[kCentral3], c4 = values[kCentral4];
+    if (method == Method::plain) {
+      c2 = r2 - m * m;
+      c3 = r3 - 3 * r2 * m + 2 * m * m * m;
+      c4 = r4 - 4 * r3 * m + 6 * r2 * m * m - 3 * m * m * m * m;
+      put(kSum + kCentral2, c2 * W);
+      put(kSum + kCentral3, c3 * W);
+      put(kSum + kCentral4, c4 * W);
+      c2 *= W * W / (W * W - W2);
+    } else {
+      put(kSum + kCentral2, c2);
+      put(kSum + kCentral3, c3);
+      put(kSum + kCentral4, c4);
+      c2 *= W / (W * W - W2);
+      c3 *= 1 / W;
+      c4 *= 1 / W;
+    }
+    put(kCentral2, c2);
+    put(kCentral3, c3);
+    put(kCentral4, c4);
+    put(kKurtosis, c4 / (c2 * c2) - 3);
+    put(kSkewness, skewness(c2, c3));
+    put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
+  }
+}
+
+template <class T>
+void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accumulators<T>& set) {
+  const T W = set.weights[0], W2 = set.weights[1];
+  const auto source = [&](int k) {
+    return has(needed, kSum + k) ? outputOf<T>(task, kSum + k)
+           : has(needed, k)      ? outputOf<T>(task, k)
+                                 : nullptr;
+  };
+  for (int k = job.method == Method::givenMeans ? kRaw2 : kMean; k < kKept; ++k) {
+    const T* from = source(k);
+    if (!set.values[k] || !from) continue;
+    const bool isSum = has(needed, kSum + k);
+    for (Index j = 0; j < job.p; ++j) {
+      T& value = set.values[k][j];
+      if (k <= kRaw4) {
+        value = isSum ? from[j] * (1 / W) : from[j];
+      } else if (isSum) {
+        value = from[j];
+      } else if (k > kCentral2) {
+        value = from[j] * W;
+      } else if (!isZeroOverZero(from[j], W * W - W2)) {
+        value = secondSum(from[j], W, W2);
+      }
+    }
+  }
+  if (job.method == Method::running) {
+    // Central sums without an output, from the raw moments.
+    for (int k : {kCentral2, kCentral3}) {
+      if (!set.values[k] || source(k) || !source(kRaw2)) continue;
+      for (Index j = 0; j < job.p; ++j) {
+        const double m = set.values[kMean][j], r2 = set.values[kRaw2][j];
+        const double r3 = set.values[kRaw3] ? set.values[kRaw3][j] : 0;
+        set.values[k][j] =
+            static_cast<T>(W * (k == kCentral2 ? r2 - m * m : r3 - 3 * m * r2 + 2 * m * m * m));
+      }
+    }
+  }
+  if (!job.products) return;
+
+  const int estimate = has(needed, kCrossProduct) ? kCrossProduct
+                       : has(needed, kCovariance) ? kCovariance
+                                                  : kCorrelation;
+  const void* code = estimate == kCrossProduct ? task.crossProductStoragePtr
+                     : estimate == kCovariance ? task.covarianceStoragePtr
+                                               : task.correlationStoragePtr;
+  const int storage = matrixStorage(wordAt(task, code));
+  const T* const matrix = outputOf<T>(task, estimate);
+  const auto element = [&](Index r, Index c) { return matrix[cellOf(storage, job.p, r, c)]; };
+  const T divisor = W - W2 / W;
+  for (Index r = 0; r < job.p; ++r) {
+    for (Index c = 0; c <= r; ++c) {
+      T& sum = set.products[r * job.width + c];
+      if (estimate == kCrossProduct) {
+        sum = element(r, c);
+      } else if (estimate == kCovariance || r == c) {
+        if (!isZeroOverZero(element(r, c), divisor)) sum = element(r, c) * divisor;
+      } else {
+        // A variable that was constant so far has no correlations. Rounding may even have left it a
+        // variance below 0.
+        const T a = element(r, r), b = element(c, c), product = a * b;
+        if (!(a > 0 && b > 0)) continue;
+        const double deviations = std::isnormal(product)
+                                      ? std::sqrt(double{product})
+                                      : std::sqrt(double{a}) * std::sqrt(double{b});
+        sum = productSum(element(r, c), deviations, divisor);
+      }
+    }
+  }
+  if (job.method == Method::givenMeans && task.basicBuffer) {
+    // From deviations from the means of the call before to those from the means of this one.
+    const T* const before = static_cast<const T*>(task.basicBuffer);
+    for (Index j = 0; j < job.p; ++j) set.pairs[j] = before[j] - job.means[j];
+    syr(Triangle::upper, job.p, W, set.pairs, set.products, job.width);
+  }
+}
+
+#define RUD_SS_ESTIMATES(T)                                                                    \
+  template void write(const SSTask&, Estimates, Method, Index, Index, const Accumulators<T>&); \
+  template void restore(const SSTask&, Estimates, const Job<T>&, const Accumulators<T>&);
+RUD_SS_ESTIMATES(float)
+RUD_SS_ESTIMATES(double)
+
+}  // namespace rud

@@ -1,0 +1,648 @@
+// The basic estimates beside their definitions, however the data come and however they are asked
+// for.
+#include <gtest/gtest.h>
+#include <quadmath.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <random>
+#include <stdexcept>
+#include <utility>
+#include <vector>
+
+#include "stats/basic.h"
+#include "tests/support/allocation.h"
+#include "tests/support/reports.h"
+#include "tests/support/threads.h"
+
+namespace rud {
+namespace {
+
+using Quad = __float128;
+
+constexpr float kUntouched = 77;
+constexpr std::uint64_t kEverything =
+    0x3FF | 0xFE000000 | SsEstimateCovariance | SsEstimateCorrelation | SsEstimateCrossProduct;
+
+// In the order of the internal numbers.
+constexpr std::uint64_t kBits[] = {SsEstimateMean,
+                                   SsEstimateRawMoment2,
+                                   SsEstimateRawMoment3,
+                                   SsEstimateRawMoment4,
+                                   SsEstimateCentralMoment2,
+                                   SsEstimateCentralMoment3,
+                                   SsEstimateCentralMoment4,
+                                   SsEstimateCovariance,
+                                   SsEstimateCorrelation,
+                                   SsEstimateKurtosis,
+                                   SsEstimateSkewness,
+                                   SsEstimateVariation,
+                                   SsEstimateSum,
+                                   SsEstimateRawSum2,
+                                   SsEstimateRawSum3,
+                                   SsEstimateRawSum4,
+                                   SsEstimateCentralSum2,
+                                   SsEstimateCentralSum3,
+                                   SsEstimateCentralSum4,
+                                   SsEstimateCrossProduct};
+constexpr int kIds[] = {SsEditMean,
+                        SsEditRawMoment2,
+                        SsEditRawMoment3,
+                        SsEditRawMoment4,
+                        SsEditCentralMoment2,
+                        SsEditCentralMoment3,
+                        SsEditCentralMoment4,
+                        SsEditCovariance,
+                        SsEditCorrelation,
+                        SsEditKurtosis,
+                        SsEditSkewness,
+                        SsEditVariation,
+                        SsEditSum,
+                        SsEditRawSum2,
+                        SsEditRawSum3,
+                        SsEditRawSum4,
+                        SsEditCentralSum2,
+                        SsEditCentralSum3,
+                        SsEditCentralSum4,
+                        SsEditCrossProduct};
+
+constexpr bool isMatrix(int estimate) {
+  return estimate == kCovariance || estimate == kCorrelation || estimate == kCrossProduct;
+}
+
+template <class T>
+struct Data {
+  int p;
+  std::vector<T> x;                // observation after observation
+  std::vector<T> weights = {};     // empty: all are 1
+  std::vector<int> included = {};  // empty: all are
+
+  int n() const { return static_cast<int>(x.size()) / p; }
+  T weight(int i) const { return weights.empty() ? 1 : weights[i]; }
+  bool has(int j) const { return included.empty() || included[j]; }
+  Data part(int first, int end) const {
+    Data result = {p, {x.begin() + first * p, x.begin() + end * p}, {}, included};
+    if (!weights.empty()) result.weights = {weights.begin() + first, weights.begin() + end};
+    return result;
+  }
+};
+
+template <class T>
+Data<T> randomData(int p, int n, bool weighted) {
+  std::mt19937 random(p * 1000 + n);
+  std::normal_distribution<double> normal;
+  std::uniform_real_distribution<double> uniform(0, 2);
+  Data<T> data = {p, {}};
+  for (int i = 0; i < n; ++i) {
+    const double common = normal(random);
+    for (int j = 0; j < p; ++j) {
+      data.x.push_back(static_cast<T>(0.5 + j % 3 + common + normal(random) * (1 + j % 2)));
+    }
+    if (weighted) data.weights.push_back(i % 7 ? static_cast<T>(uniform(random)) : 0);
+  }
+  return data;
+}
+
+// How the caller hands things over.
+struct Form {
+  int storage = SsStorageColumns;
+  int matrix = SsMatrixStorage0;
+  bool wideIntegers = false;
+};
+
+// A task with room for every estimate.
+template <class T>
+class Task {
+ public:
+  explicit Task(int p, Form form = {})
+      : p_(p), matrix_(form.matrix), storage_(form.storage), form_(form) {
+    if constexpr (std::is_same_v<T, double>) {
+      __nepdSSNewTask(&task, &p_, nullptr, nullptr, nullptr, nullptr, nullptr, form.wideIntegers);
+    } else {
+      __nepsSSNewTask(&task, &p_, nullptr, nullptr, nullptr, nullptr, nullptr, form.wideIntegers);
+    }
+    for (int k = 0; k < kImpossible; ++k) {
+      outputs[k].assign(isMatrix(k) ? p * p : p, kUntouched);
+      __nepdSSEditTask(task, kIds[k], outputs[k].data());
+    }
+    for (const int id :
+         {SsEditCovarianceStoragePtr, SsEditCorrelationStoragePtr, SsEditCrossProductStoragePtr}) {
+      __nepiSSEditTask(task, id, &matrix_);
+    }
+  }
+  ~Task() { __nepSSDeleteTask(&task); }
+  Task(const Task&) = delete;
+
+  void continueFrom(T W, T W2) {
+    accumulated[0] = W;
+    accumulated[1] = W2;
+    __nepdSSEditTask(task, SsEditAccumWeights, accumulated);
+  }
+
+  std::int32_t run(const Data<T>& data, std::uint64_t estimates, std::uint32_t method,
+                   const ThreadServices& threads = kSerialThreads) {
+    n_ = data.n();
+    x_ = data.x;
+    if (form_.storage == SsStorageRows) {
+      for (int i = 0; i < n_; ++i) {
+        for (int j = 0; j < p_; ++j) x_[j * n_ + i] = data.x[i * p_ + j];
+      }
+    }
+    indices_.clear();
+    for (const int flag : data.included) {
+      indices_.push_back(flag);
+      if (form_.wideIntegers) indices_.push_back(0);
+    }
+    task->observations = x_.data();
+    task->observationCountPtr = &n_;
+    task->observationStoragePtr = &storage_;
+    task->weights = data.weights.empty() ? nullptr : data.weights.data();
+    task->indices = data.included.empty() ? nullptr : indices_.data();
+    return run(estimates, method, threads);
+  }
+  std::int32_t run(std::uint64_t estimates, std::uint32_t method,
+                   const ThreadServices& threads = kSerialThreads) {
+    const auto basic = std::is_same_v<T, double> ? _nepdSSBasic : _nepsSSBasic;
+    return basic(task, static_cast<std::uint32_t>(estimates),
+                 static_cast<std::uint32_t>(estimates >> 32), method, 0, &threads);
+  }
+
+  T at(int estimate, int r, int c) const {
+    return outputs[estimate][cellOf(form_.matrix, p_, std::max(r, c), std::min(r, c))];
+  }
+
+  SSTask* task = nullptr;
+  std::vector<T> outputs[kImpossible];
+  T accumulated[2] = {};
+
+ private:
+  std::int64_t p_, n_ = 0, matrix_, storage_;
+  Form form_;
+  std::vector<T> x_;
+  std::vector<std::int32_t> indices_;
+};
+
+// The estimates by their definitions, in two passes and 113 bits.
+class Reference {
+ public:
+  template <class T>
+  explicit Reference(const Data<T>& data) : p_(data.p), raw_(5 * p_), central_(5 * p_) {
+    products_.resize(p_ * p_);
+    const auto addPowers = [](Quad w, Quad x, Quad* sums) {
+      for (int k = 0; k <= 4; ++k, w *= x) sums[k] += w;
+    };
+    for (int i = 0; i < data.n(); ++i) {
+      const Quad w = data.weight(i);
+      squares_ += w * w;
+      for (int j = 0; j < p_; ++j) addPowers(w, data.x[i * p_ + j], &raw_[5 * j]);
+    }
+    std::vector<Quad> d(p_);
+    for (int i = 0; i < data.n(); ++i) {
+      const Quad w = data.weight(i);
+      for (int j = 0; j < p_; ++j) {
+        d[j] = data.x[i * p_ + j] - mean(j);
+        addPowers(w, d[j], &central_[5 * j]);
+        for (int l = 0; l <= j; ++l) products_[j * p_ + l] += w * d[j] * d[l];
+      }
+    }
+  }
+
+  Quad mean(int j) const { return raw_[5 * j + 1] / raw_[5 * j]; }
+
+  Quad value(int estimate, int j) const {
+    const Quad *raw = &raw_[5 * j], *central = &central_[5 * j];
+    const Quad W = raw[0], c2 = central[2] / (W - squares_ / W);
+    if (estimate == kCentral2) return c2;
+    if (estimate == kKurtosis) return central[4] / W / (c2 * c2) - 3;
+    if (estimate == kSkewness) return central[3] / W / (c2 * sqrtq(c2));
+    if (estimate == kVariation) return sqrtq(c2) / mean(j);
+    const int k = estimate % kSum;
+    const Quad sum = k <= kRaw4 ? raw[k + 1] : central[k - kCentral2 + 2];
+    return estimate < kSum ? sum / W : sum;
+  }
+  Quad element(int estimate, int r, int c) const {
+    const auto sum = [&](int i, int j) { return products_[std::max(i, j) * p_ + std::min(i, j)]; };
+    if (estimate == kCrossProduct) return sum(r, c);
+    if (estimate == kCovariance || r == c) return sum(r, c) / (raw_[0] - squares_ / raw_[0]);
+    return sum(r, c) / sqrtq(sum(r, r) * sum(c, c));
+  }
+
+ private:
+  int p_;
+  std::vector<Quad> raw_, central_, products_;
+  Quad squares_ = 0;
+};
+
+// Compares these estimates, and looks after the variables that are left out.
+template <class T>
+void expectEstimates(const Task<T>& task, const Data<T>& data, const Reference& exact,
+                     std::uint64_t estimates = kEverything) {
+  const double bound = 1500 * std::numeric_limits<T>::epsilon();
+  for (int k = 0; k < kImpossible; ++k) {
+    if (!(estimates & kBits[k])) continue;
+    for (int r = 0; r < data.p; ++r) {
+      for (int c = 0; c < (isMatrix(k) ? data.p : 1); ++c) {
+        const T value = isMatrix(k) ? task.at(k, r, c) : task.outputs[k][r];
+        if (!data.has(r) || (isMatrix(k) && !data.has(c))) {
+          EXPECT_EQ(value, kUntouched) << "estimate " << k << ", element " << r << ", " << c;
+          continue;
+        }
+        const Quad expected = isMatrix(k) ? exact.element(k, r, c) : exact.value(k, r);
+        const double size = (k >= kSum ? data.n() : 1) + std::abs(static_cast<double>(expected));
+        EXPECT_LE(std::abs(static_cast<double>(value - expected)), bound * size)
+            << "estimate " << k << ", element " << r << ", " << c << ": " << value;
+      }
+    }
+  }
+}
+
+template <class T>
+class Basic : public testing::Test {};
+using Precisions = testing::Types<double, float>;
+TYPED_TEST_SUITE(Basic, Precisions);
+
+constexpr std::uint32_t kMethods[] = {SsMethodRunning, SsMethodPlain, SsMethodRunningAlt};
+
+template <class T>
+void giveMeans(Task<T>& task, const Data<T>& data, const Reference& exact) {
+  for (int j = 0; j < data.p; ++j) {
+    if (data.has(j)) task.outputs[kMean][j] = static_cast<T>(exact.mean(j));
+  }
+}
+
+TYPED_TEST(Basic, AgreesWithTheDefinitions) {
+  using T = TypeParam;
+  for (const bool weighted : {false, true}) {
+    for (const bool some : {false, true}) {
+      Data<T> data = randomData<T>(19, 200, weighted);
+      if (some) {
+        for (int j = 0; j < data.p; ++j) data.included.push_back(j % 5 != 1);
+      }
+      const Reference exact(data);
+      for (const std::uint32_t method : kMethods) {
+        for (const int storage : {SsStorageRows, SsStorageColumns}) {
+          for (const int matrix : {0, 1, 2}) {
+            SCOPED_TRACE(testing::Message() << "method " << method << ", storage " << storage
+                                            << ", " << matrix << ", weighted " << weighted);
+            Task<T> task(data.p, {storage, matrix, some});
+            if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
+            ASSERT_EQ(task.run(data, kEverything, method), 0);
+            expectEstimates(task, data, exact);
+          }
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(Basic, EveryProcessorGivesTheSameBits) {
+  using T = TypeParam;
+  for (const std::uint32_t method : kMethods) {
+    for (const std::uint64_t estimates :
+         {kEverything, SsEstimateCentralMoment2 | SsEstimateCovariance}) {
+      const Data<T> data = randomData<T>(19, 200, true);
+      Task<T> narrow(data.p), wide(data.p);
+      for (const int bytes : {32, 64}) {
+        widestVectorBytes = 16;
+        EXPECT_EQ(narrow.run(data, estimates, method), 0);
+        widestVectorBytes = bytes;
+        EXPECT_EQ(wide.run(data, estimates, method), 0);
+        for (int k = 0; k < kImpossible; ++k) EXPECT_EQ(narrow.outputs[k], wide.outputs[k]) << k;
+      }
+    }
+  }
+}
+
+TYPED_TEST(Basic, PortionsEqualOneCall) {
+  using T = TypeParam;
+  for (const bool weighted : {false, true}) {
+    Data<T> data = randomData<T>(5, 200, weighted);
+    // The first observation counts, and one variable is constant for a while.
+    if (weighted) data.weights[0] = 0.5;
+    for (int i = 0; i < 20; ++i) data.x[i * 5 + 3] = 1.5;
+    const Reference exact(data);
+    for (const std::uint32_t method : kMethods) {
+      for (const std::uint64_t estimates :
+           {kEverything, SsEstimateKurtosis, SsEstimateSkewness, SsEstimateVariation,
+            SsEstimateCovariance, SsEstimateCorrelation, SsEstimateCrossProduct,
+            SsEstimateCentralSum4, SsEstimateRawMoment3}) {
+        for (const int matrix : {0, 1}) {
+          SCOPED_TRACE(testing::Message() << "method " << method << ", estimates " << std::hex
+                                          << estimates << ", weighted " << weighted);
+          Task<T> task(data.p, {SsStorageRows, matrix});
+          Reports reports;  // of the constant variable
+          task.continueFrom(0, 0);
+          int first = 0;
+          // Deviations of a single observation from a given mean would be lost.
+          const int second = method == SsMethodRunningAlt ? 2 : 1;
+          for (const int end : {second, 3, 20, 21, 133, 200}) {
+            if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
+            ASSERT_EQ(task.run(data.part(first, end), estimates, method), 0);
+            first = end;
+          }
+          expectEstimates(task, data, exact, estimates);
+        }
+      }
+    }
+  }
+}
+
+// What isn't asked for may be missing as well.
+TYPED_TEST(Basic, PortionsKeepWhatLaterOnesNeed) {
+  using T = TypeParam;
+  const Data<T> data = randomData<T>(3, 60, false);
+  const Reference exact(data);
+  const struct {
+    std::uint64_t estimates;
+    std::vector<void * SSTask::*> missing;
+    std::int32_t status;
+  } cases[] = {
+      {SsEstimateKurtosis, {&SSTask::centralMoment3, &SSTask::centralSum3}, 0},
+      {SsEstimateCentralMoment3, {&SSTask::centralMoment2, &SSTask::centralSum2}, 0},
+      {SsEstimateCentralSum3,
+       {&SSTask::centralMoment2, &SSTask::centralSum2, &SSTask::rawMoment2, &SSTask::rawSum2},
+       SsStatusNullCentralSum2},
+      {SsEstimateCentralSum4,
+       {&SSTask::centralMoment3, &SSTask::centralSum3, &SSTask::rawMoment3, &SSTask::rawSum3},
+       SsStatusNullCentralSum3},
+  };
+  for (const auto& c : cases) {
+    Task<T> task(data.p);
+    task.continueFrom(0, 0);
+    for (const auto output : c.missing) task.task->*output = nullptr;
+    ASSERT_EQ(task.run(data.part(0, 30), c.estimates, SsMethodRunning), 0);
+    const auto before = task.outputs[kMean];
+    ASSERT_EQ(task.run(data.part(30, 60), c.estimates, SsMethodRunning), c.status) << c.estimates;
+    if (c.status) {
+      EXPECT_EQ(task.outputs[kMean], before);
+      EXPECT_EQ(task.accumulated[0], 30);
+    } else {
+      expectEstimates(task, data, exact, c.estimates);
+    }
+  }
+}
+
+TYPED_TEST(Basic, WritesOnlyWhatIsNeeded) {
+  using T = TypeParam;
+  const Data<T> data = randomData<T>(3, 60, false);
+  Task<T> task(data.p);
+  ASSERT_EQ(task.run(data, SsEstimateCrossProduct, SsMethodRunning), 0);
+  for (int k = 0; k < kImpossible; ++k) {
+    EXPECT_EQ(task.outputs[k][0] != kUntouched, k == kMean || k == kCrossProduct) << k;
+  }
+}
+
+TYPED_TEST(Basic, ThreadsAgreeWithTheDefinitions) {
+  using T = TypeParam;
+  for (const bool weighted : {false, true}) {
+    Data<T> data = randomData<T>(9, 1000, weighted);
+    // Some blocks have no weight at all.
+    if (weighted) std::fill_n(data.weights.begin(), 300, T{0});
+    const Reference exact(data);
+    for (const std::uint32_t method : kMethods) {
+      for (const int threads : {-1, 4, 7}) {
+        setThreadCount(threads);
+        Task<T> task(data.p);
+        task.continueFrom(0, 0);
+        if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
+        ASSERT_EQ(task.run(data.part(0, 400), kEverything, method, kParallelThreads), 0);
+        ASSERT_EQ(task.run(data.part(400, 1000), kEverything, method, kParallelThreads), 0);
+        expectEstimates(task, data, exact);
+      }
+    }
+  }
+  setThreadCount(4);
+}
+
+TYPED_TEST(Basic, ShortMemoryChangesNothing) {
+  using T = TypeParam;
+  const Data<T> data = randomData<T>(3, 60, true);
+  for (const std::uint32_t method : kMethods) {
+    for (const int matrix : {0, 1}) {
+      Task<T> task(data.p, {SsStorageRows, matrix});
+      task.continueFrom(0, 0);
+      ASSERT_EQ(task.run(data.part(0, 30), kEverything, method), 0);
+      std::vector<T> before[kImpossible];
+      std::copy(std::begin(task.outputs), std::end(task.outputs), before);
+      const T weights = task.accumulated[0];
+      forEachFailingAllocation([&](int k) {
+        const auto status = task.run(data.part(30, 60), kEverything, method);
+        if (status == 0) return;
+        EXPECT_EQ(status, SsStatusNoMemory) << k;
+        EXPECT_EQ(task.accumulated[0], weights);
+        for (int e = 0; e < kImpossible; ++e) EXPECT_EQ(task.outputs[e], before[e]) << e;
+      });
+      EXPECT_GT(task.accumulated[0], weights);
+    }
+  }
+}
+
+TYPED_TEST(Basic, EstimatesFromSumsAreThoseOfTheObservations) {
+  using T = TypeParam;
+  const std::uint64_t fromSums = 0x3FF | SsEstimateCovariance | SsEstimateCorrelation;
+  for (const int matrix : {0, 1, 2}) {
+    const Data<T> data = randomData<T>(5, 50, true);
+    Task<T> task(data.p, {SsStorageRows, matrix});
+    task.continueFrom(0, 0);
+    ASSERT_EQ(task.run(data, kEverything, SsMethodRunning), 0);
+    for (int k = 0; k < kSum; ++k) task.outputs[k].assign(task.outputs[k].size(), kUntouched);
+    // Only one triangle of a full matrix is read, and the other one is filled from it.
+    if (matrix == 0) task.outputs[kCrossProduct][1] = kUntouched;
+    ASSERT_EQ(task.run(fromSums, SsMethodFromSums | SsMethodFromSumsAlt), 0);
+    expectEstimates(task, data, Reference(data));
+  }
+}
+
+TYPED_TEST(Basic, PackedMatricesStandRowAfterRow) {
+  using T = TypeParam;
+  const struct {
+    std::int32_t storage;
+    std::vector<T> cells;
+  } cases[] = {
+      {SsMatrixStorage0, {11, 21, 31, 21, 22, 32, 31, 32, 33}},
+      {SsMatrixStorage1, {11, 21, 22, 31, 32, 33, kUntouched, kUntouched, kUntouched}},
+      {SsMatrixStorage2, {11, 21, 31, 22, 32, 33, kUntouched, kUntouched, kUntouched}},
+  };
+  for (const auto& c : cases) {
+    Task<T> task(3);
+    task.outputs[kCrossProduct] = {11, 0, 0, 21, 22, 0, 31, 32, 33};
+    task.task->crossProduct = task.outputs[kCrossProduct].data();
+    task.task->covarianceStoragePtr = &c.storage;
+    task.continueFrom(2, 2);  // the divisor is 1
+    ASSERT_EQ(task.run(SsEstimateCovariance, SsMethodFromSums), 0);
+    EXPECT_EQ(task.outputs[kCovariance], c.cells) << c.storage;
+  }
+}
+
+// A task remembers the means it was given, as many as there were.
+TYPED_TEST(Basic, MoreVariablesThanBefore) {
+  using T = TypeParam;
+  const Data<T> few = randomData<T>(2, 20, false), many = randomData<T>(40, 100, false);
+  const Reference exact(many);
+  Task<T> task(many.p);
+  giveMeans(task, many, exact);
+  const void* const dimension = std::exchange(task.task->dimensionPtr, &few.p);
+  ASSERT_EQ(task.run(few, SsEstimateCovariance, SsMethodRunningAlt), 0);
+  task.task->dimensionPtr = dimension;
+  task.continueFrom(0, 0);
+  ASSERT_EQ(task.run(many.part(0, 50), SsEstimateCovariance, SsMethodRunningAlt), 0);
+  ASSERT_EQ(task.run(many.part(50, 100), SsEstimateCovariance, SsMethodRunningAlt), 0);
+  expectEstimates(task, many, exact, SsEstimateCovariance);
+}
+
+TYPED_TEST(Basic, RefusesWhatDoesNotFitTogether) {
+  using T = TypeParam;
+  const std::int32_t zero = 0, most = INT32_MAX, both = 0x30000, other = 0x40000;
+  const std::int64_t big = std::int64_t{1} << 32 | 3;
+  const struct {
+    std::uint32_t method;
+    std::uint64_t estimates;
+    std::int32_t status;
+    std::function<void(SSTask&)> change = [](SSTask&) {};
+  } cases[] = {
+      {0, SsEstimateMean, SsStatusBadMethod},
+      {0x3, SsEstimateMean, SsStatusBadMethod},
+      {0x202, SsEstimateMean, SsStatusBadMethod},
+      {0x600, SsEstimateMean, SsStatusOk},
+      {0x1, SsEstimateMinimum, SsStatusOk},
+      {0x2, SsEstimateCentralMoment2, SsStatusNullRawMoment2,
+       [](SSTask& t) { t.rawMoment2 = nullptr; }},
+      {0x2, SsEstimateCovariance, SsStatusNullMean,
+       [](SSTask& t) { t.mean = t.covariance = nullptr; }},
+      {0x2, SsEstimateCentralSum2, SsStatusOk, [](SSTask& t) { t.rawMoment2 = nullptr; }},
+      {0x1, SsEstimateCentralSum2, SsStatusNullRawMoment2,
+       [](SSTask& t) { t.rawMoment2 = nullptr; }},
+      {0x100, SsEstimateRawMoment2, SsStatusNullMean, [](SSTask& t) { t.mean = nullptr; }},
+      {0x100, SsEstimateRawMoment2, sizeof(T) == 8 ? SsStatusNullMean : SsStatusNullRawMoment2,
+       [](SSTask& t) { t.mean = t.rawMoment2 = nullptr; }},
+      {0x200, SsEstimateSum, SsStatusBadMethod},
+      {0x200, SsEstimateMean, SsStatusNullSum, [](SSTask& t) { t.sum = nullptr; }},
+      {0x200, SsEstimateKurtosis, SsStatusNullCentralSum2,
+       [](SSTask& t) { t.centralSum2 = nullptr; }},
+      {0x200, SsEstimateMean, SsStatusNullAccumWeights,
+       [](SSTask& t) { t.weights = t.observations; }},
+      {0x2, SsEstimateMean, SsStatusBadObservationCount,
+       [&](SSTask& t) { t.observationCountPtr = &zero; }},
+      {0x2, SsEstimateMean, SsStatusBadObservationCount,
+       [&](SSTask& t) { t.intWidthFlag = 1, t.observationCountPtr = &big; }},
+      {0x2, SsEstimateMean, SsStatusNullObservations, [](SSTask& t) { t.observations = nullptr; }},
+      {0x2, SsEstimateMean, SsStatusNullStorage,
+       [](SSTask& t) { t.observationStoragePtr = nullptr; }},
+      {0x2, SsEstimateMean, SsStatusBadStorage,
+       [&](SSTask& t) { t.observationStoragePtr = &other; }},
+      {0x2, SsEstimateMean, SsStatusOk, [&](SSTask& t) { t.observationStoragePtr = &both; }},
+      {0x2, SsEstimateCovariance, SsStatusNullStorage,
+       [](SSTask& t) { t.covarianceStoragePtr = nullptr; }},
+      {0x1, SsEstimateCovariance, SsStatusBadDimension, [&](SSTask& t) { t.dimensionPtr = &zero; }},
+      {0x1, SsEstimateCovariance, SsStatusBadDimension,
+       [&](SSTask& t) { t.intWidthFlag = 1, t.dimensionPtr = &big; }},
+      {0x1, SsEstimateCovariance, SsStatusNoMemory, [&](SSTask& t) { t.dimensionPtr = &most; }},
+  };
+  const Data<T> data = randomData<T>(3, 20, false);
+  for (const auto& c : cases) {
+    Task<T> task(data.p);
+    ASSERT_EQ(task.run(data, SsEstimateSum, SsMethodPlain), 0);
+    c.change(*task.task);
+    EXPECT_EQ(task.run(c.estimates, c.method), c.status)
+        << std::hex << "method " << c.method << ", estimates " << c.estimates;
+    if (c.status) {
+      EXPECT_EQ(task.outputs[kMean][0], kUntouched);
+    }
+  }
+}
+
+// Only included variables may be reported, and a callback that throws finds everything unchanged.
+TYPED_TEST(Basic, ReportsVariablesWithoutCorrelations) {
+  using T = TypeParam;
+  Data<T> data = randomData<T>(4, 20, false);
+  for (int i = 0; i < 20; ++i) data.x[i * 4 + 1] = data.x[i * 4 + 2] = 0;
+  data.included = {1, 0, 1, 1};
+  Task<T> task(data.p);
+  const std::uint32_t mode = rud_qor_kernel_GetMode();
+  {
+    const Reports reports([](ErrorContext&) -> std::int32_t { throw std::runtime_error("stop"); });
+    const std::int64_t blocks = liveBlocks();
+    EXPECT_THROW(task.run(data, SsEstimateCorrelation, SsMethodRunning), std::runtime_error);
+    EXPECT_EQ(liveBlocks(), blocks);
+    EXPECT_EQ(rud_qor_kernel_GetMode() & VecModeAccuracyMask, mode & VecModeAccuracyMask);
+    EXPECT_EQ(task.outputs[kMean][0], kUntouched);
+  }
+  const Reports reports;
+  EXPECT_EQ(task.run(data, SsEstimateCorrelation, SsMethodRunning), 0);
+  ASSERT_EQ(reports.list.size(), 1u);
+  EXPECT_EQ(reports.list[0].index, 2);
+  EXPECT_EQ(reports.list[0].code, VecStatusSingularity);
+  EXPECT_EQ(task.at(kCorrelation, 2, 2), 0);
+  EXPECT_TRUE(std::isnan(task.at(kCorrelation, 3, 2)));
+}
+
+TYPED_TEST(Basic, KnownAnswers) {
+  using T = TypeParam;
+  const T nan = std::numeric_limits<T>::quiet_NaN();
+  const struct {
+    const char* name;
+    Data<T> data;
+    std::uint32_t method;
+    int estimate;
+    double expected;
+    double givenMean = 0;
+  } cases[] = {
+      {"weights that start with 0 hide their values",
+       {1, {nan, 7, 1, 4}, {0, 0, 2, 1}},
+       2,
+       kMean,
+       2},
+      {"the same by sums", {1, {nan, 7, 1, 4}, {0, 0, 2, 1}}, 1, kMean, 2},
+      {"their squares count too", {1, {5, 7, 1, 4}, {0, 0, 2, 1}}, 2, kCentral2, 6 / (3 - 5 / 3.0)},
+      {"the cube of the variance leaves single precision",
+       {1, {0, 0, 3e7}},
+       2,
+       kSkewness,
+       0.38490017945975052},
+      {"a given mean", {1, {1, 3}}, 0x100, kCentral2, 2, 2},
+      {"a given mean that isn't the data's", {1, {1, 3}}, 0x100, kCentral2, 4, 1},
+      {"a large given mean", {1, {T(1e6), T(1e6 + 1), T(1e6 + 2)}}, 0x100, kCovariance, 1, 1e6 + 1},
+      {"a sum with given means", {1, {1, 3}}, 0x100, kSum, 4, 2},
+  };
+  for (const auto& c : cases) {
+    Task<T> task(1);
+    task.outputs[kMean][0] = static_cast<T>(c.givenMean);
+    ASSERT_EQ(task.run(c.data, kBits[c.estimate], c.method), 0);
+    EXPECT_NEAR(task.outputs[c.estimate][0], c.expected, 1e-6 * c.expected) << c.name;
+  }
+}
+
+// After 2^24 observations in single precision a plain sum of ones stands still.
+TEST(BasicSingle, LongSeriesDoNotStandStill) {
+  const struct {
+    int portion;
+    float weight;
+  } cases[] = {{1 << 18, 1}, {1 << 11, 0x1p-14f}};
+  for (const auto& c : cases) {
+    Data<float> data = randomData<float>(1, c.portion, false);
+    if (c.weight != 1) data.weights.assign(c.portion, c.weight);
+    const Reference exact(data);
+    for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
+      SCOPED_TRACE(testing::Message() << "portions of " << c.portion << ", method " << method);
+      Task<float> task(1);
+      const auto run = [&] {
+        ASSERT_EQ(task.run(data, SsEstimateCentralMoment2 | SsEstimateCovariance, method), 0);
+      };
+      task.continueFrom(0, 0);
+      run();
+      // As if the portion had come again and again.
+      task.continueFrom(0x1p24f * c.weight, 0x1p24f * c.weight * c.weight);
+      for (int i = 0; i < 1 << 18; i += c.portion) run();
+      EXPECT_EQ(task.accumulated[0], (0x1p24f + 0x1p18f) * c.weight);
+      EXPECT_NEAR(task.outputs[kMean][0], static_cast<double>(exact.mean(0)), 1e-4);
+      for (const int k : {kCentral2, kCovariance}) {
+        EXPECT_NEAR(task.outputs[k][0], static_cast<double>(exact.value(kCentral2, 0)), 1e-3) << k;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace rud
