@@ -48,6 +48,12 @@ void randomStreams() {
   _nepdRngUniform(0, copy, 1, x + 1, 0, 1);
   std::printf("  the next one: %.6f; after a million more: %.6f\n", x[0], x[1]);
   __nepDeleteStream(&copy);
+
+  std::puts("From the same stream, heights around 1.75 m, and calls in three hours, 20 an hour");
+  int calls[3];
+  _nepdRngGaussian(RngGaussianBoxMullerBoth, stream, 3, x, 1.75, 0.09);
+  _nepiRngPoisson(RngPoissonRejection, stream, 3, calls, 20);
+  std::printf("  %.2f %.2f %.2f\n  %d %d %d\n", x[0], x[1], x[2], calls[0], calls[1], calls[2]);
   __nepDeleteStream(&stream);
 }
 

@@ -19,5 +19,6 @@ unsigned features() {
 bool processorHasAes() { return features() & bit_AES; }
 bool processorHasRdrand() { return features() & bit_RDRND; }
 bool processorHasAvx2() { return __builtin_cpu_supports("avx2"); }
+bool processorHasAvx512() { return __builtin_cpu_supports("avx512f"); }
 
 }  // namespace rud

@@ -6,5 +6,6 @@ namespace rud {
 bool processorHasAes();
 bool processorHasRdrand();
 bool processorHasAvx2();
+bool processorHasAvx512();
 
 }  // namespace rud

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/linalg.h"
+#include "platform/processor.h"
 #include "stats/basic.h"
 
 namespace rud {
@@ -176,8 +177,8 @@ const Kernels<T>& kernels() {
   constexpr std::make_integer_sequence<int, 24> kAll;
   static constexpr Kernels<T> k16 = kernels16<T>(kAll), k32 = kernels32<T>(kAll),
                               k64 = kernels64<T>(kAll);
-  if (widestVectorBytes >= 64 && __builtin_cpu_supports("avx512f")) return k64;
-  return widestVectorBytes >= 32 && __builtin_cpu_supports("avx2") ? k32 : k16;
+  if (widestVectorBytes >= 64 && processorHasAvx512()) return k64;
+  return widestVectorBytes >= 32 && processorHasAvx2() ? k32 : k16;
 }
 
 // ---- A range of observations ----

@@ -17,9 +17,8 @@
 #ifndef RUD_STATS_H
 #define RUD_STATS_H
 
+#include <rud/threads.h>
 #include <stdint.h>
-
-#include "threads.h"
 
 #ifdef __cplusplus
 extern "C" {
