@@ -163,13 +163,7 @@ using namespace rud;
 
 int32_t __nepBRngNiederrInitStream(int32_t method, StreamState* stream, int32_t n,
                                    const uint32_t* params) {
-  return initialise(
-      method,
-      [&] {
-        return seed(stream, {n, params});
-      },
-      [&] { return selectComponent(stateOf(stream), tablesOf(stream), n, params[0]); },
-      [&] { return skipValues(stateOf(stream), tablesOf(stream), n, skipCount(params)); });
+  return initialiseQrng(method, stream, n, params, seed, tablesOf);
 }
 
 RUD_GENERATOR_OUTPUTS(Niederr, draw);

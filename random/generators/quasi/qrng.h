@@ -62,6 +62,21 @@ std::int32_t selectComponent(QrngState& state, const QrngTables& tables, std::in
 std::int32_t skipValues(QrngState& state, const QrngTables& tables, std::int32_t n,
                         std::uint64_t count);
 
+// For __nepBRng...InitStream.
+inline std::int32_t initialiseQrng(std::int32_t method, StreamState* stream, std::int32_t n,
+                                   const std::uint32_t* params,
+                                   std::int32_t (*seed)(StreamState*, const QrngParams&),
+                                   QrngTables (*tablesOf)(StreamState*)) {
+  auto& state = *reinterpret_cast<QrngState*>(stream);
+  return initialise(
+      method,
+      [&] {
+        return seed(stream, {n, params});
+      },
+      [&] { return selectComponent(state, tablesOf(stream), n, params[0]); },
+      [&] { return skipValues(state, tablesOf(stream), n, skipCount(params)); });
+}
+
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, std::uint32_t* r);
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, double* r,
                      double a, double b);
