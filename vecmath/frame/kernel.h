@@ -4,7 +4,8 @@
 //   RUD_UNARY(d, Exp, dExpKernel, 37.08f);
 //   RUD_UNARY_HA(s, Sin, sSinKernel, 31.09f, sSinHAKernel, 34.21f);
 //
-// makes the function's KernelTable and CostTable (order: LA, HA, EP) and its entries, which call
+// and RUD_UNARY_ALL, with a kernel and a cost for each accuracy,
+// make the function's KernelTable and CostTable (order: LA, HA, EP) and its entries, which call
 // through the table. The header include/rud/vecmath.h declares them all.
 #pragma once
 
@@ -33,49 +34,57 @@ constexpr float VecCostNone = 1111;  // in a CostTable: the function has no figu
 #define RUD_JOIN_(a, b) a##b
 
 // The two high-accuracy names are one entry.
-#define RUD_FUNCTION(t, name, kernel, cost, kernelHA, costHA, parameters, arguments)        \
-  extern "C" {                                                                              \
-  RUD_API extern decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab; \
-  RUD_API extern decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab; \
-  constinit decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab = {   \
-      kernel, kernelHA, kernel};                                                            \
-  constinit decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab = {   \
-      cost, costHA, cost};                                                                  \
-  RUD_API void RUD_JOIN(_qor##t##name, RUD_LOW_##t) parameters {                            \
-    rud_qor_kernel_##t##name##_ttab[0] arguments;                                           \
-  }                                                                                         \
-  RUD_API void _qor##t##name parameters { rud_qor_kernel_##t##name##_ttab[1] arguments; }   \
-  RUD_API void RUD_JOIN(_qor##t##name, RUD_FAST_##t) parameters {                           \
-    rud_qor_kernel_##t##name##_ttab[2] arguments;                                           \
-  }                                                                                         \
-  RUD_API void _qor##t##name##_HA parameters __attribute__((alias("_qor" #t #name)));       \
-  }                                                                                         \
+#define RUD_FUNCTION(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP, parameters, \
+                     arguments)                                                                 \
+  extern "C" {                                                                                  \
+  RUD_API extern decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab;     \
+  RUD_API extern decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab;     \
+  constinit decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab = {       \
+      kernelLA, kernelHA, kernelEP};                                                            \
+  constinit decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab = {       \
+      costLA, costHA, costEP};                                                                  \
+  RUD_API void RUD_JOIN(_qor##t##name, RUD_LOW_##t) parameters {                                \
+    rud_qor_kernel_##t##name##_ttab[0] arguments;                                               \
+  }                                                                                             \
+  RUD_API void _qor##t##name parameters { rud_qor_kernel_##t##name##_ttab[1] arguments; }       \
+  RUD_API void RUD_JOIN(_qor##t##name, RUD_FAST_##t) parameters {                               \
+    rud_qor_kernel_##t##name##_ttab[2] arguments;                                               \
+  }                                                                                             \
+  RUD_API void _qor##t##name##_HA parameters __attribute__((alias("_qor" #t #name)));           \
+  }                                                                                             \
   static_assert(true)  // takes the semicolon
 
-#define RUD_UNARY_HA(t, name, kernel, cost, kernelHA, costHA) \
-  RUD_FUNCTION(t, name, kernel, cost, kernelHA, costHA,       \
+// One kernel for every accuracy.
+#define RUD_ONE_KERNEL(t, name, kernel, cost, parameters, arguments) \
+  RUD_FUNCTION(t, name, kernel, cost, kernel, cost, kernel, cost, parameters, arguments)
+
+#define RUD_UNARY_ALL(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP) \
+  RUD_FUNCTION(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP,        \
                (std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r), (n, a, r))
+#define RUD_UNARY_HA(t, name, kernel, cost, kernelHA, costHA) \
+  RUD_UNARY_ALL(t, name, kernel, cost, kernelHA, costHA, kernel, cost)
 #define RUD_UNARY(t, name, kernel, cost) RUD_UNARY_HA(t, name, kernel, cost, kernel, cost)
 
 #define RUD_BINARY_HA(t, name, kernel, cost, kernelHA, costHA)                                  \
-  RUD_FUNCTION(t, name, kernel, cost, kernelHA, costHA,                                         \
+  RUD_FUNCTION(t, name, kernel, cost, kernelHA, costHA, kernel, cost,                           \
                (std::int32_t n, const RUD_TYPE_##t* a, const RUD_TYPE_##t* b, RUD_TYPE_##t* r), \
                (n, a, b, r))
 #define RUD_BINARY(t, name, kernel, cost) RUD_BINARY_HA(t, name, kernel, cost, kernel, cost)
 
-#define RUD_TWO_RESULTS(t, name, kernel, cost)                                              \
-  RUD_FUNCTION(t, name, kernel, cost, kernel, cost,                                         \
-               (std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r1, RUD_TYPE_##t* r2), \
-               (n, a, r1, r2))
+#define RUD_TWO_RESULTS(t, name, kernel, cost)                                                \
+  RUD_ONE_KERNEL(t, name, kernel, cost,                                                       \
+                 (std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r1, RUD_TYPE_##t* r2), \
+                 (n, a, r1, r2))
 
 // The exponent is one value for the whole array.
-#define RUD_SCALAR_EXPONENT(t, name, kernel, cost)                                       \
-  RUD_FUNCTION(t, name, kernel, cost, kernel, cost,                                      \
-               (std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t b, RUD_TYPE_##t* r), \
-               (n, a, b, r))
+#define RUD_SCALAR_EXPONENT(t, name, kernel, cost)                                         \
+  RUD_ONE_KERNEL(t, name, kernel, cost,                                                    \
+                 (std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t b, RUD_TYPE_##t* r), \
+                 (n, a, b, r))
 
-#define RUD_LINEAR_FRAC(t, name, kernel, cost)                                                     \
-  RUD_FUNCTION(t, name, kernel, cost, kernel, cost,                                                \
-               (std::int32_t n, const RUD_TYPE_##t* a, const RUD_TYPE_##t* b, RUD_TYPE_##t scalea, \
-                RUD_TYPE_##t shifta, RUD_TYPE_##t scaleb, RUD_TYPE_##t shiftb, RUD_TYPE_##t* r),   \
-               (n, a, b, scalea, shifta, scaleb, shiftb, r))
+#define RUD_LINEAR_FRAC(t, name, kernel, cost)                                            \
+  RUD_ONE_KERNEL(                                                                         \
+      t, name, kernel, cost,                                                              \
+      (std::int32_t n, const RUD_TYPE_##t* a, const RUD_TYPE_##t* b, RUD_TYPE_##t scalea, \
+       RUD_TYPE_##t shifta, RUD_TYPE_##t scaleb, RUD_TYPE_##t shiftb, RUD_TYPE_##t* r),   \
+      (n, a, b, scalea, shifta, scaleb, shiftb, r))

@@ -181,34 +181,9 @@ struct SinglePlain : CdfNorm<float> {
 
 }  // namespace
 
-// As RUD_UNARY, with a kernel and a cost for each accuracy.
-#define RUD_CDF_NORM(t, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP)                  \
-  extern "C" {                                                                                 \
-  RUD_API extern decltype(rud_qor_kernel_##t##CdfNorm_ttab) rud_qor_kernel_##t##CdfNorm_ttab;  \
-  RUD_API extern decltype(rud_qor_kernel_##t##CdfNorm_ctab) rud_qor_kernel_##t##CdfNorm_ctab;  \
-  constinit decltype(rud_qor_kernel_##t##CdfNorm_ttab) rud_qor_kernel_##t##CdfNorm_ttab = {    \
-      kernelLA, kernelHA, kernelEP};                                                           \
-  constinit decltype(rud_qor_kernel_##t##CdfNorm_ctab) rud_qor_kernel_##t##CdfNorm_ctab = {    \
-      costLA, costHA, costEP};                                                                 \
-  RUD_API void RUD_JOIN(_qor##t##CdfNorm, RUD_LOW_##t)(std::int32_t n, const RUD_TYPE_##t* a,  \
-                                                       RUD_TYPE_##t* r) {                      \
-    rud_qor_kernel_##t##CdfNorm_ttab[0](n, a, r);                                              \
-  }                                                                                            \
-  RUD_API void _qor##t##CdfNorm(std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r) {      \
-    rud_qor_kernel_##t##CdfNorm_ttab[1](n, a, r);                                              \
-  }                                                                                            \
-  RUD_API void RUD_JOIN(_qor##t##CdfNorm, RUD_FAST_##t)(std::int32_t n, const RUD_TYPE_##t* a, \
-                                                        RUD_TYPE_##t* r) {                     \
-    rud_qor_kernel_##t##CdfNorm_ttab[2](n, a, r);                                              \
-  }                                                                                            \
-  RUD_API void _qor##t##CdfNorm_HA(std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r)     \
-      __attribute__((alias("_qor" #t "CdfNorm")));                                             \
-  }                                                                                            \
-  static_assert(true)
-
-RUD_CDF_NORM(d, kernelOf<DoublePlain<1>>, 80.54f, kernelOf<DoubleExact>, 112.49f,
-             kernelOf<DoublePlain<2>>, 61.33f);
-RUD_CDF_NORM(s, kernelOf<SinglePlain<1>>, 51.5f, kernelOf<SingleExact>, 67.94f,
-             kernelOf<SinglePlain<2>>, 46.67f);
+RUD_UNARY_ALL(d, CdfNorm, kernelOf<DoublePlain<1>>, 80.54f, kernelOf<DoubleExact>, 112.49f,
+              kernelOf<DoublePlain<2>>, 61.33f);
+RUD_UNARY_ALL(s, CdfNorm, kernelOf<SinglePlain<1>>, 51.5f, kernelOf<SingleExact>, 67.94f,
+              kernelOf<SinglePlain<2>>, 46.67f);
 
 }  // namespace rud

@@ -106,11 +106,11 @@ void unpackVKernel(std::int64_t n, const T* a, T* y, const void* iy, std::int32_
   RUD_UNPACK(t, UnpackM, unpackMKernel, const std::int32_t*); \
   RUD_UNPACK(t, UnpackV, unpackVKernel, const std::int32_t*)
 
-#define RUD_PACK(t, name, kernel, Places)                                                     \
-  RUD_FUNCTION(t, name, kernel<RUD_TYPE_##t>, VecCostNone, kernel<RUD_TYPE_##t>, VecCostNone, \
-               (std::int64_t n, const RUD_TYPE_##t* a, Places places, RUD_TYPE_##t* y),       \
-               (n, a, places, y, 1))
-#define RUD_UNPACK(t, name, kernel, Places)                                                   \
-  RUD_FUNCTION(t, name, kernel<RUD_TYPE_##t>, VecCostNone, kernel<RUD_TYPE_##t>, VecCostNone, \
-               (std::int64_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* y, Places places),       \
-               (n, a, y, places, 1))
+#define RUD_PACK(t, name, kernel, Places)                                                 \
+  RUD_ONE_KERNEL(t, name, kernel<RUD_TYPE_##t>, VecCostNone,                              \
+                 (std::int64_t n, const RUD_TYPE_##t* a, Places places, RUD_TYPE_##t* y), \
+                 (n, a, places, y, 1))
+#define RUD_UNPACK(t, name, kernel, Places)                                               \
+  RUD_ONE_KERNEL(t, name, kernel<RUD_TYPE_##t>, VecCostNone,                              \
+                 (std::int64_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* y, Places places), \
+                 (n, a, y, places, 1))
