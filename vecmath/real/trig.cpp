@@ -41,6 +41,25 @@ inline Turns turns(Double2 x, double inverse1, double inverse2) {
 inline Turns halfTurns(Double2 x) { return turns(x, 0x1.45f306dp-2, 0x1.9391054a7f09dp-31); }
 inline Turns quarterTurns(Double2 x) { return turns(x, 0x1.45f306dp-1, 0x1.9391054a7f09dp-30); }
 
+// The same for numbers from kSingleLimit on, moved ahead by a part of a turn. A turn has 2^kBits
+// units.
+template <int kBits>
+inline Turns largeTurns(Double2 x, std::uint64_t ahead = 0) {
+  const auto turnOf = [=](int lane) -> std::uint64_t {
+    const auto element = static_cast<float>(x[lane]);
+    const bool large = std::abs(element) >= kSingleLimit && !isInfinite(element);
+    return large ? trig::turnOf(element) + ahead : 0;
+  };
+  const std::uint64_t turns[] = {turnOf(0), turnOf(1)};
+  const auto units = [&](int lane) {
+    return static_cast<std::int64_t>((turns[lane] + (1ull << (63 - kBits))) >> (64 - kBits));
+  };
+  const auto rest = [&](int lane) {
+    return static_cast<double>(static_cast<std::int64_t>(turns[lane] << kBits)) * 0x1p-64;
+  };
+  return {Long2{units(0), units(1)}, Double2{rest(0), rest(1)}};
+}
+
 inline Double2 polynomial(const double (&c)[5], Double2 z) {
   return c[0] + z * (c[1] + z * (c[2] + z * (c[3] + z * c[4])));
 }
@@ -84,6 +103,7 @@ inline LowTurns lowTurns(Float4 x, float inverse, const float (&unit)[4]) {
 struct Sine {
   static Double2 ofAngle(const Angle& angle) { return sineCosine(angle).sine.value(); }
   static Double2 single(Double2 x) { return sineOf(halfTurns(x)); }
+  static Double2 largeSingle(Double2 x) { return sineOf(largeTurns<1>(x)); }
 
   static constexpr float kLowLimit = 10000;
   static Float4 low(Float4 x) {
@@ -101,6 +121,12 @@ struct Sine {
 struct Cosine {
   static Double2 ofAngle(const Angle& angle) { return sineCosine(angle).cosine.value(); }
   static Double2 single(Double2 x) { return cosineOf(halfTurns(x)); }
+  // Counted from the nearest zero, to stay exact there.
+  static Double2 largeSingle(Double2 x) {
+    const auto [n, t] = largeTurns<1>(x, 1ull << 62);
+    const Double2 size = magnitude(t), rest = 0.5 - size;
+    return negatedIfOdd(n, t * (1 - size)) * polynomial(trig::kSingleCosine, rest * rest);
+  }
 };
 
 struct Tangent {
@@ -116,10 +142,12 @@ struct Tangent {
     const Double2 excess = (sine.low + quotient * divisorRest) - (sine.high - quotient * divisor);
     return quotient - excess * inverse;
   }
-  static Double2 single(Double2 x) {
+  static Double2 single(Double2 x) { return ofTurns(quarterTurns(x)); }
+  static Double2 largeSingle(Double2 x) { return ofTurns(largeTurns<2>(x)); }
+  static Double2 ofTurns(const Turns& quarters) {
     const auto& p = trig::kSingleTangent;
     const auto& q = trig::kSingleTangentDivisor;
-    const auto [n, t] = quarterTurns(x);
+    const auto [n, t] = quarters;
     const Double2 z = t * t;
     return tangentOf(n, t * (p[0] + z * (p[1] + z * p[2])), q[0] + z * (q[1] + z * q[2]));
   }
@@ -146,12 +174,9 @@ int fast(Double2 x, Double2& y) {
 }
 
 template <class Function>
-int fastInDouble(Float4 x, Float4& y) {
-  Double2 lower, upper;
-  const int special = fast<Function>(lowerHalf(x), lower);
-  const int specialUpper = fast<Function>(upperHalf(x), upper);
-  y = narrow(lower, upper);
-  return special | specialUpper << 2;
+int largeSingle(Float4 x, Float4& y) {
+  y = inDoubles(x, Function::largeSingle);
+  return 15 ^ mask(magnitude(x) < kInfinity<float>);
 }
 
 // Keeps a method out of the loop of another.
@@ -174,7 +199,7 @@ inline int complete(Int4 served, Float4 x, Float4& y) {
 template <class Function>
 [[gnu::always_inline]] inline int fastSingle(Float4 x, Float4& y) {
   y = inDoubles(x, Function::single);
-  return complete<fastInDouble<Function>>(magnitude(x) < kSingleLimit, x, y);
+  return complete<largeSingle<Function>>(magnitude(x) < kSingleLimit, x, y);
 }
 
 template <class Function>
@@ -235,8 +260,8 @@ inline int fastBoth(Double2 x, Double2& sine, Double2& cosine) {
   sine = narrow(sineOf(lower), sineOf(upper));
   cosine = narrow(cosineOf(lower), cosineOf(upper));
   const Int4 served = magnitude(x) < kSingleLimit;
-  complete<fastInDouble<Cosine>>(served, x, cosine);
-  return complete<fastInDouble<Sine>>(served, x, sine);
+  complete<largeSingle<Cosine>>(served, x, cosine);
+  return complete<largeSingle<Sine>>(served, x, sine);
 }
 
 template <class T>

@@ -45,6 +45,9 @@ inline Angle reduceSmall(Double2 x) {
 }
 int reduceLarge(Double2 x, Angle& angle);
 
+// x / (2 pi) modulo 1, in units of 2^-64. For finite x of magnitude 1 or more.
+std::uint64_t turnOf(float x);
+
 // Answers the lanes that hold an infinity or a NaN, as a mask.
 inline int reduce(Double2 x, Angle& angle) {
   angle = reduceSmall(x);

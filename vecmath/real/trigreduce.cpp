@@ -89,6 +89,20 @@ std::int32_t TrigReduceLarge(double x, double* remainder) {
   return static_cast<std::int32_t>(reduceTurn<2>(x, remainder) & 3);
 }
 
+std::uint64_t trig::turnOf(float x) {
+  const std::uint32_t pattern = magnitudeBits(x);
+  const std::uint64_t significand = (pattern & 0x7FFFFF) | 0x800000;
+  const int firstBit = static_cast<int>(pattern >> 23) - 150 + kInverseTurnZeros;
+  std::uint64_t high;
+  std::uint32_t low;
+  const char* end = reinterpret_cast<const char*>(std::end(kInverseTurn)) - firstBit / 8;
+  std::memcpy(&high, end - 8, 8);
+  std::memcpy(&low, end - 12, 4);
+  const std::uint64_t m = significand << firstBit % 8;
+  const std::uint64_t turn = m * high + (m * low >> 32);
+  return isNegative(x) ? -turn : turn;
+}
+
 int trig::reduceLarge(Double2 x, Angle& angle) {
   int special = 0;
   for (int lane = 0; lane < 2; ++lane) {
