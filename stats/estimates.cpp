@@ -78,11 +78,11 @@ T skewness(T c2, T c3) {
   return static_cast<T>(c3 / (c2 * std::sqrt(double{c2})));
 }
 
-// After a single observation an estimate without a value stands for a sum of 0. An infinite one
-// stands for a sum that is lost.
+// A single observation deviates from its own mean by no more than rounding, which was divided by 0.
+// What it deviated from a given mean is lost when the estimate is infinite.
 template <class T>
-bool isZeroOverZero(T estimate, T divisor) {
-  return divisor == 0 && std::isnan(estimate);
+bool wasZero(Method method, T estimate, T divisor) {
+  return divisor == 0 && (method != Method::givenMeans || std::isnan(estimate));
 }
 
 }  // namespace
@@ -158,7 +158,7 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
         value = from[j];
       } else if (k > kCentral2) {
         value = from[j] * W;
-      } else if (!isZeroOverZero(from[j], W * W - W2)) {
+      } else if (!wasZero(job.method, from[j], W * W - W2)) {
         value = secondSum(from[j], W, W2);
       }
     }
@@ -192,8 +192,10 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
       T& sum = set.products[r * job.width + c];
       if (estimate == kCrossProduct) {
         sum = element(r, c);
+      } else if (wasZero(job.method, element(r, c), divisor)) {
+        continue;
       } else if (estimate == kCovariance || r == c) {
-        if (!isZeroOverZero(element(r, c), divisor)) sum = element(r, c) * divisor;
+        sum = element(r, c) * divisor;
       } else {
         // A variable that was constant so far has no correlations. Rounding may even have left it a
         // variance below 0.

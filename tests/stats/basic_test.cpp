@@ -319,8 +319,8 @@ TYPED_TEST(Basic, PortionsEqualOneCall) {
   using T = TypeParam;
   for (const bool weighted : {false, true}) {
     Data<T> data = randomData<T>(5, 200, weighted);
-    // The first observation counts, and one variable is constant for a while.
-    if (weighted) data.weights[0] = 0.5;
+    // The first observation counts, its weight rounds, and one variable is constant for a while.
+    if (weighted) data.weights[0] = 0.9;
     for (int i = 0; i < 20; ++i) data.x[i * 5 + 3] = 1.5;
     const Reference exact(data);
     for (const std::uint32_t method : kMethods) {
