@@ -352,21 +352,19 @@ void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>
     const T d = difference(j), q = r * d;
     const auto mine = [&](int k) -> T& { return into.values[k][j]; };
     const auto other = [&](int k) { return from.values[k][j]; };
+    // Between equal means there is no shift, even where a lower sum was lost.
+    const auto add = [&](int k, T shift) { mine(k) = mine(k) + other(k) + (d == 0 ? 0 : shift); };
     // From the highest order down: each needs the old values of those below.
     if (into.values[kCentral4]) {
       const T square = ((a - b) * a + b * b) * d * b * q + 6 * a * other(kCentral2);
       const T mixed = (square * a + 6 * b * mine(kCentral2) * b) * q;
-      mine(kCentral4) = mine(kCentral4) + other(kCentral4) +
-                        (mixed + 4 * (a * other(kCentral3) - b * mine(kCentral3))) * q;
+      add(kCentral4, (mixed + 4 * (a * other(kCentral3) - b * mine(kCentral3))) * q);
     }
     if (into.values[kCentral3]) {
       const T mixed = 3 * r * (a * other(kCentral2) - b * mine(kCentral2));
-      mine(kCentral3) =
-          mine(kCentral3) + other(kCentral3) + (r * r * a * b * (a - b) * d * d + mixed) * d;
+      add(kCentral3, (r * r * a * b * (a - b) * d * d + mixed) * d);
     }
-    if (into.values[kCentral2]) {
-      mine(kCentral2) = mine(kCentral2) + other(kCentral2) + a * b * r * d * d;
-    }
+    if (into.values[kCentral2]) add(kCentral2, a * b * r * d * d);
     for (int k = meansDiffer ? kMean : kRaw2; k <= kRaw4; ++k) {
       if (!into.values[k]) continue;
       mine(k) = meanOf(a * mine(k) + b * other(k), a + b);
