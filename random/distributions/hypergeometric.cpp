@@ -160,14 +160,15 @@ double sumLogFactorials(const Population& p, std::int32_t y) {
 
 // Ratios of neighbouring probabilities and what they are made of, all in single precision.
 struct Ratios {
-  float m1, s1, rest;
+  float m1, s1, rest, rest1;
 
   explicit Ratios(const Population& p)
       : m1(static_cast<float>(p.m1)),
         s1(static_cast<float>(p.s1)),
-        rest(static_cast<float>(p.m2) - s1) {}
+        rest(static_cast<float>(p.m2) - s1),
+        rest1(1 + static_cast<float>(p.m2) - s1) {}
   // f(x + 1) / f(x) and f(x - 1) / f(x)
-  float up(float x) const { return (m1 - x) * (s1 - x) / ((x + (1 + rest)) * (x + 1)); }
+  float up(float x) const { return (m1 - x) * (s1 - x) / ((x + rest1) * (x + 1)); }
   float down(float x) const { return (rest + x) * x / ((m1 + 1 - x) * (s1 + 1 - x)); }
 };
 
@@ -186,8 +187,11 @@ void fitHat(HypergeometricSetupRecord& h, const Population& p) {
     return valueOf(rud_qor_kernel_sExp_ttab, static_cast<float>(h.atMode - sumLogFactorials(p, y)));
   };
   const float kL = ratioAt(truncI32(h.xL)), kR = ratioAt(truncI32(h.xR) - 1);
-  h.lambdaL = static_cast<float>(-__nepdLn(ratios.down(h.xL)));
-  h.lambdaR = static_cast<float>(-__nepdLn(ratios.up(h.xR - 1)));
+  // Logarithms of numbers near 1: the sequences depend on how the ratios are rounded.
+  const float left = (h.xL + ratios.rest) * h.xL / (ratios.m1 + 1 - h.xL) / (ratios.s1 + 1 - h.xL);
+  const float right = (ratios.m1 + 1 - h.xR) * (ratios.s1 + 1 - h.xR) / h.xR / (h.xR + ratios.rest);
+  h.lambdaL = static_cast<float>(-__nepdLn(left));
+  h.lambdaR = static_cast<float>(-__nepdLn(right));
   h.invLambdaL = 1 / h.lambdaL;
   h.invLambdaR = 1 / h.lambdaR;
   h.p1 = width + width;

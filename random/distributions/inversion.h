@@ -15,14 +15,13 @@ namespace rud {
 //
 //   next(f, k)      the probability of k, f being that of k - 1
 //
-// and remembers every stride-th place that it reaches. Rounding may keep all sums below u: then it
-// ends with the last k that adds anything.
+// and remembers places on its way. Rounding may keep all sums below u: then it ends with the last k
+// that adds anything.
 template <class Next>
 class CdfSearch {
  public:
-  CdfSearch(const double* cdf, std::int32_t length, std::int32_t searches, Next next,
-            std::int32_t stride = INT32_MAX)
-      : cdf_(cdf), length_(length), stride_(stride), next_(next) {
+  CdfSearch(const double* cdf, std::int32_t length, std::int32_t searches, Next next)
+      : cdf_(cdf), length_(length), next_(next) {
     // The guide is as fine as so many searches are worth.
     const std::int32_t parts = std::clamp(searches / 2, 1, kMostParts);
     parts_ = std::bit_floor(static_cast<std::uint32_t>(parts));
@@ -38,7 +37,7 @@ class CdfSearch {
   }
 
  private:
-  static constexpr std::int32_t kMostParts = 256, kMostPlaces = 512;
+  static constexpr std::int32_t kMostParts = 256, kMostPlaces = 2048;
   struct Place {
     std::int32_t k;
     double f, sum;
@@ -58,14 +57,16 @@ class CdfSearch {
       if (!(sum > at.sum)) break;
       at = {at.k + 1, f, sum};
       if (u < sum) return at.k;
-      if (at.k - places_[count_ - 1].k == stride_ && count_ < kMostPlaces) places_[count_++] = at;
+      if (sum - places_[count_ - 1].sum > 1.0 / kMostPlaces && count_ < kMostPlaces) {
+        places_[count_++] = at;
+      }
     }
     if (at.k >= length_) return at.k;
     return static_cast<std::int32_t>(std::find(cdf_, cdf_ + length_ - 1, at.sum) - cdf_);
   }
 
   const double* cdf_;
-  std::int32_t length_, stride_;
+  std::int32_t length_;
   Next next_;
   double parts_;
   std::int32_t guide_[kMostParts];

@@ -24,7 +24,7 @@ namespace {
 constexpr double NegbinomialModeThreshold = 100;
 constexpr double NegbinomialLargeMeanThreshold = 10737418.24;
 constexpr float NegbinomialCandidateLimit = 2147483520;  // the largest below 2^31
-constexpr double kSmallestP = 0x1p-12;  // below it the distribution function takes too many steps
+constexpr double kSmallestP = 0x1p-24;  // below it the distribution function takes too many steps
 constexpr double kWideRange = 0x1p16;  // of a + mean: from it on ratios need all digits of a double
 constexpr double kLargestMean = 0x1p48;  // beyond it not even these are enough
 constexpr std::int32_t kMostPairs = 1024;
@@ -85,7 +85,7 @@ std::int32_t __nepiNegbinomialInversion(StreamState* stream, std::int32_t n, std
   }
   // With a small p it goes on far beyond the table.
   const auto next = [=](double f, std::int32_t k) { return f * (law.a + (k - 1)) * law.q / k; };
-  CdfSearch search(cdf, length, n, next, 1 + static_cast<std::int32_t>(0.08 / law.p));
+  CdfSearch search(cdf, length, n, next);
   return drawInverted<2048>(stream, n, r, [&](double u) {
     const std::int32_t k = search(u), below = k - (k > 0);
     // Below the mode a number that meets a step belongs to it.
@@ -139,14 +139,20 @@ std::int32_t mix(StreamState* stream, std::int32_t n, std::int32_t* r, const Neg
 
 // ---- Rejection ----
 
+// To the precision of F. GCC 12 forgets to round where it inlines two of these side by side.
+template <class F>
+[[gnu::noipa]] double rounded(double x) {
+  return static_cast<F>(x);
+}
+
 // ln f(k) by Stirling's series, up to a constant; less = a - 1.
 struct LogTerms {
-  double less, q;
+  double less, lessQ, q;
 
   double operator()(double k) const {
     return (k + 0.5) * __nepdLn(step(k)) + less * __nepdLn(less + k) + rest(k);
   }
-  double step(double k) const { return less * q * (1 / k) + q; }
+  double step(double k) const { return lessQ * (1 / k) + q; }
   double rest(double k) const { return series(less + k) - series(k); }
 
  private:
@@ -162,7 +168,7 @@ class LogRatio {
  public:
   LogRatio(const NegbinomialLaw& law, const LogTerms& terms, double m, double modeLogTerm)
       : wide_(law.a + law.mean >= kWideRange),
-        terms_(wide_ ? LogTerms{law.a - 1, law.q} : terms),
+        terms_(wide_ ? LogTerms{law.a - 1, (law.a - 1) * law.q, law.q} : terms),
         m_(m),
         atMode_(wide_ ? (m + 0.5) * __nepdLn(terms_.step(m)) + terms_.rest(m) : modeLogTerm),
         lnFirst_(__nepdLn(law.a * law.q)) {}
@@ -197,7 +203,7 @@ class LogRatio {
 template <class F>
 void fitHat(NegbinomialHat<F>& h, const NegbinomialLaw& law) {
   const double less = law.a - 1, q = law.q;
-  const double xm = static_cast<F>(double{static_cast<F>(less)} * static_cast<F>(q) / law.p);
+  const double xm = rounded<F>(rounded<F>(less) * rounded<F>(q) / law.p);
   const double m = __nepdFloor(xm);
   h.mode = static_cast<F>(m);
   double up = 1, down = 1;
@@ -213,7 +219,7 @@ void fitHat(NegbinomialHat<F>& h, const NegbinomialLaw& law) {
   h.regionBound[4] = 0;
   if (!(kl >= 1 && xll < xl + 1)) return;
 
-  const LogTerms terms = {less, q};
+  const LogTerms terms = {less, less * q, q};
   h.modeLogTerm = static_cast<F>(terms(m));
   const LogRatio logRatio(law, terms, m, h.modeLogTerm);
   const auto ratio = [&](double k) -> double {
@@ -285,9 +291,9 @@ std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, const 
   }
   if (h.regionBound[4] == 0) return mix(stream, n, r, law);
 
-  const double m = h.mode;
-  const LogRatio logRatio(law, {static_cast<F>(law.a - 1), static_cast<F>(law.q)}, m,
-                          h.modeLogTerm);
+  const double m = h.mode, less = law.a - 1;
+  const LogTerms terms = {rounded<F>(less), rounded<F>(less * law.q), rounded<F>(law.q)};
+  const LogRatio logRatio(law, terms, m, h.modeLogTerm);
   const NearMode<64, F> near(0, h.down, h.up);
   const Areas<F> areas = {
       1,

@@ -134,7 +134,7 @@ void testBySeries(T mu, T kappa, std::int32_t count, float* x, float* v) {
     const T a = 1 / y[j];
     const T bound =
         ((y[j] + T(0.5)) * logs[j] + y[j]) - (T(1.0 / 12) * a - T(1.0 / 360) * (a * a * a) - kappa);
-    x[j] = choose(v[j] > bound, kRejected, x[j]);
+    x[j] = choose(v[j] > std::min(bound, T{0}), kRejected, x[j]);  // rounding may take it above 0
   }
 }
 

@@ -201,6 +201,43 @@ TEST(Discrete, MeanAndVarianceOfWideLaws) {
   }
 }
 
+// Callers repeat their runs. The sums are those of a plain program that makes one attempt after the
+// other.
+TEST(Discrete, SequencesStayTheSame) {
+  const struct {
+    Law law;
+    std::uint32_t sum;
+  } cases[] = {
+      {bernoulli(0.3), 0x29fbdbec},
+      {geometric(0.001), 0xac0dd818},
+      {poisson(5), 0x5bde2639},
+      {poisson(30.1), 0xa1f8b852},
+      {poisson(107000), 0x3720be0d},
+      {poisson(0.5, RngPoissonGaussianTransform), 0x4b7425dc},
+      {poisson(70, RngPoissonGaussianTransform), 0xdce10951},
+      {poisson(2000, RngPoissonGaussianTransform), 0x4e7c4610},
+      {poissonV(0.05), 0x12aabf40},
+      {poissonV(3000), 0x1c76a39c},
+      {binomial(59, 0.5), 0xce47b544},
+      {binomial(1000, 0.97), 0xacd2a2d6},
+      {binomial(100000, 0.3), 0x48493d22},
+      {hypergeometric(100, 30, 70), 0x5ace50b6},
+      {hypergeometric(1000, 700, 300), 0xa645afcd},
+      {hypergeometric(14000000, 8000000, 3500000), 0x14e14192},
+      {negbinomial(5, 0.3), 0xe3011a66},
+      {negbinomial(1, 1e-4), 0x5750a36e},
+      {negbinomial(500, 0.01), 0x96aaecce},
+      {negbinomial(1e7, 0.4), 0xc414345f},
+  };
+  for (const auto& c : cases) {
+    std::vector<std::int32_t> r(100000);
+    ASSERT_EQ(c.law.draw(SeededStream(), 100000, r.data()), RngStatusOk);
+    std::uint32_t sum = 0;
+    for (const std::int32_t k : r) sum = sum * 31 + k;
+    EXPECT_EQ(sum, c.sum) << c.law.name;
+  }
+}
+
 TEST(Discrete, AnySplitIntoCallsGivesTheSameValues) {
   constexpr int kAll = 5000;
   for (const Law& law : laws()) {
