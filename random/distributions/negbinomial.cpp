@@ -139,9 +139,9 @@ std::int32_t mix(StreamState* stream, std::int32_t n, std::int32_t* r, const Neg
 
 // ---- Rejection ----
 
-// To the precision of F. GCC 12 forgets to round where it inlines two of these side by side.
+// To the precision of F.
 template <class F>
-[[gnu::noipa]] double rounded(double x) {
+double rounded(double x) {
   return static_cast<F>(x);
 }
 
