@@ -112,9 +112,9 @@ std::vector<Law<T>> allLaws() {
     add("gamma " + std::to_string(shape), 0, 2, gammaFunction(shape), E::gamma, 0, shape, 0, 2);
   }
   const double shapes[][2] = {
-      {0.5, 0.5}, {0.9, 0.9},  {0.01, 0.01}, {0.01, 0.99}, {0.93, 0.2}, {0.2, 0.93},
+      {0.5, 0.5}, {0.9, 0.9},  {0.05, 0.05}, {0.01, 0.99}, {0.93, 0.2}, {0.2, 0.93},
       {0.5, 3},   {3, 0.5},    {0.99, 1.01}, {2, 5},       {40, 1.1},   {1, 0.5},
-      {3, 1},     {0.5, 9000}, {9000, 0.5},  {4000, 4000}, {3, 9000},   {1.0000001, 1.0000005}};
+      {3, 1},     {0.5, 9000}, {9000, 0.5},  {4000, 4000}, {3, 9000},   {1 + 0x1p-23, 1 + 0x1p-21}};
   for (const auto& [p, q] : shapes) {
     add("beta " + std::to_string(p) + " " + std::to_string(q), 0, 2, betaFunction(p, q), E::beta, 0,
         p, q, 0, 2);
@@ -173,6 +173,26 @@ double deviation(const Law<T>& law, std::int32_t n) {
 
 TYPED_TEST(Continuous, VariatesFollowTheirLaw) {
   for (const auto& law : this->laws) EXPECT_LT(deviation(law, 300000), 4.5) << law.name;
+}
+
+// Callers repeat their runs. The sums, one for each law, are those of a plain program that makes
+// one attempt after the other. They leave room for kernels that round differently.
+TYPED_TEST(Continuous, SequencesStayTheSame) {
+  constexpr int kCount = 5000;
+  const double sums[] = {
+      12746319,  12564600,  12471698,      54351976,  54222718,  24746112, 12291889,  22261374,
+      18277948,  22133070,  -1773583.1,    1296391.3, 15022981,  14339144, 24407596,  24746112,
+      25636642,  38312087,  5.0113087e+09, 12581872,  12501169,  12668158, 253119.01, 20581082,
+      4516975.7, 3623690.7, 21371309,      12352842,  7175133.2, 24342402, 16739875,  18753687,
+      1424.6885, 24993575,  12499033,      8331.0501, 12500852};
+  ASSERT_EQ(this->laws.size(), std::size(sums));
+  for (std::size_t k = 0; k < this->laws.size(); ++k) {
+    std::vector<TypeParam> x(kCount);
+    ASSERT_EQ(this->laws[k].draw(SeededStream(), kCount, x.data()), RngStatusOk);
+    double sum = 0;
+    for (int i = 0; i < kCount; ++i) sum += i * static_cast<double>(x[i]);
+    EXPECT_NEAR(sum / sums[k], 1, 1e-5) << this->laws[k].name;
+  }
 }
 
 TYPED_TEST(Continuous, AnySplitIntoCallsGivesTheSameValues) {
@@ -276,8 +296,9 @@ TYPED_TEST(Continuous, BetaOfExtremeShapes) {
   const struct {
     double p, q;
   } cases[] = {
-      {1e6, 1e7}, {0.5, 1e7},     {1e7, 0.5},     {3, 1e15},    {1e14, 3},    {0.5, 1e15},
-      {1, 1e15},  {1e-12, 1e-12}, {1e-12, 3e-12}, {1e14, 1e14}, {1e20, 1e18}, {0.3, 1e30},
+      {1e6, 1e7},   {0.5, 1e7},   {1e7, 0.5},     {3, 1e15},      {1e14, 3},
+      {0.5, 1e15},  {1, 1e15},    {1e-12, 1e-12}, {1e-12, 3e-12}, {1e-4, 3e-4},
+      {0.01, 0.01}, {1e14, 1e14}, {1e20, 1e18},   {0.3, 1e30},
   };
   constexpr int kCount = 200000;
   std::vector<TypeParam> x(kCount);
