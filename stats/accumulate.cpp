@@ -265,6 +265,7 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
   alignas(64) T gathered[kChunk * kLine<T>] = {}, ones[kChunk];
   std::fill_n(ones, kChunk, T{1});
   Chunk<T> chunk;
+  const Index lastLine = job.n * job.p - kLine<T>;
   for (Index i = first; i < end; i += chunk.count) {
     chunk.count = std::min(limit, end - i);
     chunk.weights = job.weights ? job.weights + i : ones;
@@ -280,7 +281,7 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
       const T* line = x + j * job.steps.variable;
       Index step = job.steps.observation;
       // A line may run into the next observation, but not past the last one.
-      if (!together || i * job.p + (chunk.count - 1) * job.p + j + kLine < T >> job.n * job.p) {
+      if (!together || (i + chunk.count - 1) * job.p + j > lastLine) {
         gather(line, job.steps, chunk.count, std::min(kLine<T>, job.p - j), gathered);
         line = gathered;
         step = kLine<T>;
@@ -304,9 +305,11 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
 
 template <class T>
 std::int64_t Job<T>::setSize() const {
+  // Between the sets of two threads: a processor fetches ahead, also into what follows.
+  constexpr std::int64_t kGap = 512;
   const std::int64_t wide = width;
   const int kept = std::popcount(keptAt(method, level));
-  return 512 + kLine<T> + kept * wide + (products ? (wide + 2 * kChunk) * wide : 0);
+  return kGap + kLine<T> + kept * wide + (products ? (wide + 2 * kChunk) * wide : 0);
 }
 
 template <class T>

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "bench/datafit/plain_interpolate.h"
+#include "bench/each.h"
 #include "include/rud/datafit.h"
 
 namespace {
@@ -64,8 +65,7 @@ void add(const std::string& name, bool sorted, Run run) {
       run(problem);
       benchmark::ClobberMemory();
     }
-    state.counters["each"] = benchmark::Counter(
-        kSites, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    bench::showEach(state, kSites);
   });
 }
 

@@ -4,16 +4,12 @@
 #include <random>
 #include <vector>
 
+#include "bench/each.h"
 #include "include/rud/random.h"
 
 namespace {
 
 constexpr int kNumbers = 4096;
-
-void showEach(benchmark::State& state) {
-  state.counters["each"] = benchmark::Counter(
-      kNumbers, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
-}
 
 template <class Draw>
 void add(const std::string& name, std::int32_t id, Draw draw) {
@@ -27,7 +23,7 @@ void add(const std::string& name, std::int32_t id, Draw draw) {
       draw(row, stream);
       benchmark::ClobberMemory();
     }
-    showEach(state);
+    bench::showEach(state, kNumbers);
     __nepDeleteStream(&stream);
   });
 }
@@ -66,7 +62,7 @@ void plainDoubles(benchmark::State& state) {
     for (double& x : r) x = distribution(generator);
     benchmark::ClobberMemory();
   }
-  showEach(state);
+  bench::showEach(state, kNumbers);
 }
 BENCHMARK(plainDoubles)->Name("random/std::mt19937/double");
 

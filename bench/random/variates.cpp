@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/each.h"
 #include "include/rud/random.h"
 
 namespace {
@@ -22,8 +23,7 @@ bool add(const std::string& name, Draw draw) {
       benchmark::ClobberMemory();
     }
     __nepDeleteStream(&stream);
-    state.counters["each"] = benchmark::Counter(
-        kNumbers, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    bench::showEach(state, kNumbers);
   });
   return true;
 }

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/each.h"
 #include "include/rud/vecmath.h"
 
 namespace bench {
@@ -35,8 +36,7 @@ bool add(const std::string& name, Call call) {
       call();
       benchmark::ClobberMemory();
     }
-    state.counters["each"] = benchmark::Counter(
-        kElements, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    showEach(state, kElements);
   });
   return true;
 }

@@ -246,8 +246,8 @@ enum {
   RngChunkSobolPoint = 13
 };
 
-/* Takes the data over, unless it fails or roId names data that is
- * shared already. roId may be null. */
+/* Takes the data over, unless it fails or roId names data that is shared already. roId may be
+ * null. */
 RUD_API int32_t __nepAddChunk(StreamState* stream, uint32_t id, const uint8_t* roId, void* data,
                               uint32_t size);
 /* The data of the latest chunk with this id, or null. */

@@ -41,8 +41,6 @@ std::int32_t __nepRngErfInvCallback(ErrorContext* context) {
   return replaceErfInv(context, RngLogZeroS, RngErfInvMaxS);
 }
 
-std::int32_t truncI32(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); }
-
 }  // namespace rud
 
 using namespace rud;

@@ -4,6 +4,8 @@
 // length of a call such elements are replaced by finite values.
 #pragma once
 
+#include <emmintrin.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <limits>
@@ -122,7 +124,7 @@ void placeAbove(std::int32_t n, T* r, T a, T beta) {
 }
 
 // Toward zero, as the processor converts: what doesn't fit becomes -2^31.
-std::int32_t truncI32(double x);
+inline std::int32_t truncI32(double x) { return _mm_cvttsd_si32(_mm_set_sd(x)); }
 
 // A count: toward zero, at most 2^31 - 1; 0 for what is not a number.
 inline std::int32_t toCount(double x) {

@@ -50,6 +50,9 @@ inline __attribute__((always_inline)) std::ptrdiff_t computeGroups(const std::ui
                                                                    std::ptrdiff_t n,
                                                                    std::uint32_t* r) {
   using Words = typename Lanes64<kLanes>::Words;
+  constexpr std::ptrdiff_t kGroup = 8 * kLanes;
+  const std::ptrdiff_t groups = n / kGroup;
+  if (groups == 0) return 0;
   Words k0[10], k1[10];
   for (std::uint32_t i = 0; i < 10; ++i) {
     k0[i] = Words{} + (key[0] + i * 0x9E3779B9);
@@ -58,8 +61,6 @@ inline __attribute__((always_inline)) std::ptrdiff_t computeGroups(const std::ui
   // In the order that the stores expect.
   Words steps = {0, 1};
   if constexpr (kLanes == 4) steps = Words{0, 2, 1, 3};
-  constexpr std::ptrdiff_t kGroup = 8 * kLanes;
-  const std::ptrdiff_t groups = n / kGroup;
   for (std::ptrdiff_t i = 0; i < groups; ++i) {
     Words x[2][4];
     for (auto& set : x) {

@@ -29,9 +29,6 @@ std::uint32_t times(std::uint32_t a, std::uint32_t x, std::uint32_t m) {
 // A whole number near x, whatever the rounding mode, for x below 2^51.
 Double2 whole(Double2 x) { return (x + 0x1.8p52) - 0x1.8p52; }
 
-// m where the flag is set, else 0.
-Double2 where(Long2 flags, Double2 m) { return fromBits(flags & bits(m)); }
-
 // x[j][l] is component j of output l; two outputs share a register.
 union Outputs {
   Double2 lanes[kComponents][kAtOnce / 2];

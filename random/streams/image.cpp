@@ -34,12 +34,6 @@ constexpr std::size_t kChunkHead = 24;  // id, identifier of shared data, size
 
 std::size_t stateBytes(const BrngProperties& row) { return blockBytes(row) - sizeof(StreamState); }
 
-bool isAbstract(const BrngProperties& row) {
-  return row.initStream == __nepBRngiAbstractInitStream ||
-         row.initStream == __nepBRngdAbstractInitStream ||
-         row.initStream == __nepBRngsAbstractInitStream;
-}
-
 // The records that distributions keep have one size each.
 bool chunkSizeValid(std::uint32_t id, std::uint32_t size) {
   switch (id) {

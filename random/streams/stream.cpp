@@ -6,14 +6,6 @@
 
 using namespace rud;
 
-namespace {
-
-bool isAbstract(std::int32_t brngId) {
-  return brngId == RngIdIAbstract || brngId == RngIdDAbstract || brngId == RngIdSAbstract;
-}
-
-}  // namespace
-
 int32_t __nepAllocateStream(StreamState** stream, const BrngProperties* table, int32_t brngId,
                             int32_t row, int32_t set) {
   if (const std::int32_t status = __nepIsBrngValid(table, row, set)) return status;
@@ -27,9 +19,9 @@ int32_t __nepAllocateStream(StreamState** stream, const BrngProperties* table, i
 }
 
 int32_t __nepNewStreamEx(StreamState** stream, int32_t brngId, int32_t n, const uint32_t* params) {
-  if (isAbstract(brngId)) return RngStatusBadBrngId;
   std::int32_t row, set;
   const BrngProperties* table = __nepGetBrngBaseOffset(brngId, &row, &set);
+  if (__nepIsBrngValid(table, row, set) || isAbstract(table[row])) return RngStatusBadBrngId;
   const std::int32_t status = __nepAllocateStream(stream, table, brngId, row, set);
   return status ? status : table[row].initStream(RngInitOpSeed, *stream, n, params);
 }

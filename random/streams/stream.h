@@ -26,6 +26,13 @@ inline std::int32_t setOf(const StreamState* stream) {
   return set;
 }
 
+// The generators that read a caller's buffer.
+inline bool isAbstract(const BrngProperties& row) {
+  return row.initStream == __nepBRngiAbstractInitStream ||
+         row.initStream == __nepBRngdAbstractInitStream ||
+         row.initStream == __nepBRngsAbstractInitStream;
+}
+
 // A registered generator may ask for less than the header takes.
 inline std::size_t blockBytes(const BrngProperties& row) {
   return std::max<std::size_t>(row.stateSize, sizeof(StreamState));

@@ -10,6 +10,7 @@
 
 #include "random/distributions/frame.h"
 #include "tests/support/script.h"
+#include "tests/support/streams.h"
 
 namespace rud {
 namespace {
@@ -135,7 +136,7 @@ TYPED_TEST_SUITE(Continuous, Precisions);
 template <class T>
 double deviation(const Law<T>& law, std::int32_t n) {
   constexpr int kFirst = 2000, kStep = 20;
-  const SeededStream stream;
+  const Stream stream;
   std::vector<T> x(n);
   EXPECT_EQ(law.draw(stream, kFirst, x.data()), RngStatusOk);
   std::sort(x.begin(), x.begin() + kFirst);
@@ -188,7 +189,7 @@ TYPED_TEST(Continuous, SequencesStayTheSame) {
   ASSERT_EQ(this->laws.size(), std::size(sums));
   for (std::size_t k = 0; k < this->laws.size(); ++k) {
     std::vector<TypeParam> x(kCount);
-    ASSERT_EQ(this->laws[k].draw(SeededStream(), kCount, x.data()), RngStatusOk);
+    ASSERT_EQ(this->laws[k].draw(Stream(), kCount, x.data()), RngStatusOk);
     double sum = 0;
     for (int i = 0; i < kCount; ++i) sum += i * static_cast<double>(x[i]);
     EXPECT_NEAR(sum / sums[k], 1, 1e-5) << this->laws[k].name;
@@ -198,7 +199,7 @@ TYPED_TEST(Continuous, SequencesStayTheSame) {
 TYPED_TEST(Continuous, AnySplitIntoCallsGivesTheSameValues) {
   constexpr int kAll = 5000;
   for (const auto& law : this->laws) {
-    const SeededStream atOnce, inParts;
+    const Stream atOnce, inParts;
     std::vector<TypeParam> x(kAll), y(kAll);
     ASSERT_EQ(law.draw(atOnce, kAll, x.data()), RngStatusOk);
     int done = 0;
@@ -257,7 +258,7 @@ TYPED_TEST(Continuous, FailuresComeBackAndLeaveErrorHandlingAlone) {
 
 TYPED_TEST(Continuous, WeibullOfShapeOneIsExponential) {
   using E = Entries<TypeParam>;
-  const SeededStream a, b;
+  const Stream a, b;
   std::vector<TypeParam> x(1000), y(1000);
   ASSERT_EQ(E::exponential(0, a, 1000, x.data(), 0.5, 3), RngStatusOk);
   ASSERT_EQ(E::weibull(0, b, 1000, y.data(), 1, 0.5, 3), RngStatusOk);
@@ -306,7 +307,7 @@ TYPED_TEST(Continuous, BetaOfExtremeShapes) {
     const double sum = c.p + c.q, mean = c.p / sum;
     const double variance = mean * (c.q / sum) / (sum + 1), deviation = std::sqrt(variance);
     if (deviation < 10 * std::numeric_limits<TypeParam>::epsilon() * mean) continue;
-    const SeededStream stream;
+    const Stream stream;
     ASSERT_EQ(Entries<TypeParam>::beta(0, stream, kCount, x.data(), c.p, c.q, 0, 1), RngStatusOk);
     double total = 0, squares = 0;
     for (const TypeParam value : x) {
@@ -328,7 +329,7 @@ TYPED_TEST(Continuous, NoShapeIsEndless) {
       1e-20,         1e-8,      0.5,  0.97, 1 - nextToOne,        1,
       1 + nextToOne, 7,         1e10, 1e36, Limits::max(),        infinity};
   std::vector<TypeParam> x(2000);
-  const SeededStream stream;
+  const Stream stream;
   for (const TypeParam p : shapes) {
     const bool valid = p > 0 && p <= Limits::max();
     EXPECT_EQ(E::gamma(0, stream, 2000, x.data(), p, 0, 1),

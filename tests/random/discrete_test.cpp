@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <functional>
 #include <string>
@@ -13,6 +12,7 @@
 #include "random/streams/stream.h"
 #include "tests/support/allocation.h"
 #include "tests/support/script.h"
+#include "tests/support/streams.h"
 
 namespace rud {
 namespace {
@@ -142,7 +142,7 @@ double deviation(const Law& law, std::int32_t n) {
   for (const double f : p) sum += f;
 
   std::vector<std::int32_t> r(n);
-  const SeededStream stream(RngIdPhilox4x32x10);
+  const Stream stream(RngIdPhilox4x32x10);
   EXPECT_EQ(law.draw(stream, n, r.data()), RngStatusOk) << law.name;
   std::sort(r.begin(), r.end());
 
@@ -189,7 +189,7 @@ TEST(Discrete, MeanAndVarianceOfWideLaws) {
   constexpr int kCount = 100000;
   std::vector<std::int32_t> r(kCount);
   for (const auto& c : cases) {
-    const SeededStream stream(RngIdPhilox4x32x10);
+    const Stream stream(RngIdPhilox4x32x10);
     ASSERT_EQ(c.law.draw(stream, kCount, r.data()), RngStatusOk);
     double total = 0, squares = 0;
     for (const double k : r) {
@@ -231,7 +231,7 @@ TEST(Discrete, SequencesStayTheSame) {
   };
   for (const auto& c : cases) {
     std::vector<std::int32_t> r(100000);
-    ASSERT_EQ(c.law.draw(SeededStream(), 100000, r.data()), RngStatusOk);
+    ASSERT_EQ(c.law.draw(Stream(), 100000, r.data()), RngStatusOk);
     std::uint32_t sum = 0;
     for (const std::int32_t k : r) sum = sum * 31 + k;
     EXPECT_EQ(sum, c.sum) << c.law.name;
@@ -241,7 +241,7 @@ TEST(Discrete, SequencesStayTheSame) {
 TEST(Discrete, AnySplitIntoCallsGivesTheSameValues) {
   constexpr int kAll = 5000;
   for (const Law& law : laws()) {
-    const SeededStream atOnce, inParts;
+    const Stream atOnce, inParts;
     std::vector<std::int32_t> x(kAll), y(kAll);
     ASSERT_EQ(law.draw(atOnce, kAll, x.data()), RngStatusOk);
     int done = 0;
@@ -321,7 +321,7 @@ TEST(Discrete, ParametersAtTheirLimits) {
       {negbinomial(1e-300, 1e-300), 0},
   };
   for (const auto& c : cases) {
-    const SeededStream stream;
+    const Stream stream;
     std::vector<std::int32_t> r(300);
     EXPECT_EQ(c.law.draw(stream, 300, r.data()), RngStatusOk) << c.law.name;
     EXPECT_EQ(r, std::vector<std::int32_t>(300, std::int32_t(c.result))) << c.law.name;
@@ -382,7 +382,7 @@ TEST(Discrete, NoParameterIsEndless) {
       }
     }
   }
-  const SeededStream stream;
+  const Stream stream;
   for (const Law& law : extremes) {
     std::int32_t r[60];
     EXPECT_EQ(law.draw(stream, 60, r), RngStatusOk) << law.name;
@@ -421,19 +421,18 @@ std::vector<std::int32_t> drawn(const Law& law, StreamState* stream) {
 TEST(DiscreteRecords, NoLawTakesTheRecordOfAnother) {
   for (const Law& before : keepers()) {
     for (const Law& law : keepers()) {
-      const SeededStream used;
+      const Stream used;
       before.draw(used, 0, nullptr);
-      EXPECT_EQ(drawn(law, used), drawn(law, SeededStream()))
-          << law.name << " after " << before.name;
+      EXPECT_EQ(drawn(law, used), drawn(law, Stream())) << law.name << " after " << before.name;
     }
   }
 }
 
 TEST(DiscreteRecords, GoOnInCopiesAndImages) {
   for (const Law& law : keepers()) {
-    const SeededStream stream;
+    const Stream stream;
     drawn(law, stream);
-    const SeededStream copy = stream;
+    const Stream copy = stream;
     std::vector<std::uint8_t> image(__nepGetStreamSize(stream));
     StreamState* loaded;
     ASSERT_EQ(__nepSaveStreamM(stream, image.data()), RngStatusOk);
@@ -448,23 +447,23 @@ TEST(DiscreteRecords, GoOnInCopiesAndImages) {
 // A damaged image may hold records that are short, or that say anything under the right parameters.
 TEST(DiscreteRecords, DamageDoesNoHarm) {
   for (const Law& law : keepers()) {
-    SeededStream fresh;
+    Stream fresh;
     law.draw(fresh, 0, nullptr);
     const ChunkNode node = *reinterpret_cast<ChunkNode*>(
         static_cast<std::uintptr_t>(static_cast<StreamState*>(fresh)->chunkList));
     for (const std::uint32_t size : {1u, 8u, 24u, 100u, node.size - 1}) {
-      const SeededStream stream;
+      const Stream stream;
       auto part = Block<std::uint8_t>::take(size);
       std::copy_n(static_cast<std::uint8_t*>(node.data), size, part.get());
       __nepAddChunk(stream, node.id, nullptr, part.release(), size);
-      EXPECT_EQ(drawn(law, stream), drawn(law, SeededStream())) << law.name << ", " << size;
+      EXPECT_EQ(drawn(law, stream), drawn(law, Stream())) << law.name << ", " << size;
     }
     // One number after the other, in either precision.
     const float values[] = {0, -1, 1e-30f, 1e9f, -3e38f, HUGE_VALF, std::nanf("")};
     for (std::uint32_t at = 16; at + 8 <= std::min(node.size, 120u); at += 4) {
       for (const float value : values) {
         for (const bool wide : {false, true}) {
-          const SeededStream stream = fresh;
+          const Stream stream = fresh;
           auto* record = static_cast<std::uint8_t*>(__nepSearchChunk(stream, node.id));
           const double wideValue = value;
           std::memcpy(record + at, wide ? (const void*)&wideValue : &value, wide ? 8 : 4);
@@ -478,7 +477,7 @@ TEST(DiscreteRecords, DamageDoesNoHarm) {
 
 TEST(DiscreteRecords, ShortMemory) {
   for (const Law& law : keepers()) {
-    const SeededStream stream;
+    const Stream stream;
     std::int32_t r = -7;
     forEachFailingAllocation([&](int k) {
       const std::int32_t status = law.draw(stream, 1, &r);
@@ -541,7 +540,7 @@ TEST(PoissonV, EachVariateHasItsMean) {
   std::vector<double> lambda(kCount), total(7), squares(7);
   for (int i = 0; i < kCount; ++i) lambda[i] = means[i % 7];
   std::vector<std::int32_t> r(kCount);
-  const SeededStream stream;
+  const Stream stream;
   for (int round = 0; round < 20; ++round) {
     ASSERT_EQ(_nepiRngPoissonV(0, stream, kCount, r.data(), lambda.data()), RngStatusOk);
     for (int i = 0; i < kCount; ++i) {

@@ -8,6 +8,7 @@
 #include "include/rud/random.h"
 #include "tests/support/allocation.h"
 #include "tests/support/script.h"
+#include "tests/support/streams.h"
 
 namespace rud {
 namespace {
@@ -89,7 +90,7 @@ TEST(Gaussian, HalfThatWasDeliveredIsGoneAfterAFailure) {
 }
 
 TEST(Gaussian, ShortMemoryAndShortRecords) {
-  const SeededStream stream, other;
+  const Stream stream, other;
   double x = 7;
   forEachFailingAllocation([&](int k) {
     const std::int32_t status = _nepdRngGaussian(RngGaussianBoxMullerBoth, stream, 1, &x, 0, 1);
@@ -131,7 +132,7 @@ TYPED_TEST(GaussianVectors, AreTheFactorTimesNormalNumbers) {
     }
     std::vector<T> x(kVectors * dimen);
     const auto drawn = [&](std::int32_t storage, const std::vector<T>& a, const std::vector<T>& t) {
-      const SeededStream stream;
+      const Stream stream;
       EXPECT_EQ(draw(RngGaussianBoxMullerBoth, stream, kVectors, x.data(), dimen, storage, a.data(),
                      t.data()),
                 RngStatusOk);
@@ -154,7 +155,7 @@ TYPED_TEST(GaussianVectors, AreTheFactorTimesNormalNumbers) {
     }
   }
   T untouched = 7;
-  const SeededStream stream;
+  const Stream stream;
   EXPECT_EQ(draw(0, stream, -1, &untouched, -3, 0, nullptr, nullptr), RngStatusInvalidArgument);
   EXPECT_EQ(untouched, 7);
 }

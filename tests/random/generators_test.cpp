@@ -97,7 +97,7 @@ TEST_P(EveryGenerator, NumbersFillTheInterval) {
 TEST_P(EveryGenerator, SkippingEqualsDrawing) {
   if (!GetParam().skips) {
     const Words before = outputs(0, 10);
-    EXPECT_EQ(__nepSkipAheadStream(stream.get(), 5), RngStatusNoSkipAhead);
+    EXPECT_EQ(__nepSkipAheadStream(stream, 5), RngStatusNoSkipAhead);
     EXPECT_EQ(stream.draw(10), before);
     return;
   }
@@ -122,12 +122,12 @@ TEST_P(EveryGenerator, SkippingEqualsDrawing) {
 
 TEST_P(EveryGenerator, LeapfroggedStreamsShareOutTheSequence) {
   if (!GetParam().leaps) {
-    EXPECT_EQ(__nepLeapfrogStream(stream.get(), 0, 3), RngStatusNoLeapfrog);
+    EXPECT_EQ(__nepLeapfrogStream(stream, 0, 3), RngStatusNoLeapfrog);
     return;
   }
   for (int k = 0; k < 3; ++k) {
     Stream part(stream);
-    ASSERT_EQ(__nepLeapfrogStream(part.get(), k, 3), RngStatusOk);
+    ASSERT_EQ(__nepLeapfrogStream(part, k, 3), RngStatusOk);
     for (int i = 0; i < 20; ++i) {
       if (i == 7) {  // a skip then counts the stream's own numbers
         part.skip(2);
@@ -140,8 +140,8 @@ TEST_P(EveryGenerator, LeapfroggedStreamsShareOutTheSequence) {
 
 TEST_P(EveryGenerator, ImageContinuesTheStream) {
   stream.draw(7);
-  std::vector<std::uint8_t> image(__nepGetStreamSize(stream.get()));
-  ASSERT_EQ(__nepSaveStreamM(stream.get(), image.data()), RngStatusOk);
+  std::vector<std::uint8_t> image(__nepGetStreamSize(stream));
+  ASSERT_EQ(__nepSaveStreamM(stream, image.data()), RngStatusOk);
   StreamState* loaded;
   ASSERT_EQ(__nepLoadStreamM(&loaded, image.data()), RngStatusOk);
   Words words(4 * 1000), expected = stream.draw(1000);
@@ -154,9 +154,9 @@ TEST_P(EveryGenerator, ImageContinuesTheStream) {
 TEST_P(EveryGenerator, ImpossibleStatesAreRefused) {
   // Every word of the state in turn at its largest: either the image is refused, or the stream is
   // safe.
-  std::vector<std::uint8_t> image(__nepGetStreamSize(stream.get()));
+  std::vector<std::uint8_t> image(__nepGetStreamSize(stream));
   for (std::size_t offset = 20; offset + 4 <= image.size(); offset += 4) {
-    ASSERT_EQ(__nepSaveStreamM(stream.get(), image.data()), RngStatusOk);
+    ASSERT_EQ(__nepSaveStreamM(stream, image.data()), RngStatusOk);
     std::memset(&image[offset], 0xFF, 4);
     StreamState* loaded;
     const std::int32_t status = __nepLoadStreamM(&loaded, image.data());
@@ -283,7 +283,7 @@ TEST(Trng, RetriesAPairAsAWhole) {
 TEST(Trng, DrawsFromTheProcessor) {
   Stream stream(RngIdTrng, {0, 5});
   Words words(100);
-  const std::int32_t status = __nepiBRngTRNG(stream.get(), 100, words.data());
+  const std::int32_t status = __nepiBRngTRNG(stream, 100, words.data());
   if (!processorHasRdrand()) {
     EXPECT_EQ(status, RngStatusNoHardwareRandom);
     return;

@@ -8,6 +8,7 @@
 
 #include "random/distributions/frame.h"
 #include "tests/support/script.h"
+#include "tests/support/streams.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
@@ -104,7 +105,7 @@ TEST(Uniform, WordsOfEveryGeneratorThatHasThem) {
   std::uint32_t words[5000];
   std::uint64_t wide[2500];
   for (const std::int32_t id : {int{RngIdMcg59}, int{RngLegacyIdMcg59}, int{RngIdPhilox4x32x10}}) {
-    const SeededStream stream(id), same(id);
+    const Stream stream(id), same(id);
     ASSERT_EQ(_nepiRngUniformBits32(0, stream, 5000, words), 0);
     ASSERT_EQ(_nepiRngUniformBits64(0, same, 2500, wide), 0);
     for (int i = 0; i < 2500; ++i) {
@@ -112,12 +113,12 @@ TEST(Uniform, WordsOfEveryGeneratorThatHasThem) {
     }
   }
   // The second output of this generator from seed 1 is 13^13.
-  const SeededStream mcg59(RngIdMcg59);
+  const Stream mcg59(RngIdMcg59);
   ASSERT_EQ(_nepiRngUniformBits32(0, mcg59, 2, words), 0);
   EXPECT_EQ(words[1], 302875106592253 >> 27);
   for (const std::int32_t id : {int{RngIdMcg31m1}, int{RngIdSobol}, int{RngLegacyIdSobol}}) {
     words[0] = 7;
-    EXPECT_EQ(_nepiRngUniformBits32(0, SeededStream(id), 1, words), RngStatusNoWordOutput) << id;
+    EXPECT_EQ(_nepiRngUniformBits32(0, Stream(id), 1, words), RngStatusNoWordOutput) << id;
     EXPECT_EQ(words[0], 7u);
   }
 }

@@ -17,7 +17,7 @@ namespace {
 #include "random/generators/tables/mt2203.inc"
 
 std::uint32_t& wordAt(const Stream& stream, int offset) {
-  return reinterpret_cast<std::uint32_t*>(stream.get())[offset / 4];
+  return reinterpret_cast<std::uint32_t*>(static_cast<StreamState*>(stream))[offset / 4];
 }
 
 // The standard library's generator, going on where the stream is.
@@ -139,12 +139,12 @@ TEST(Windows, JumpWithoutMemoryLeavesTheStream) {
   for (const std::int32_t id : {RngIdMt19937, RngIdSfmt19937}) {
     Stream stream(id, {1});
     stream.draw(10);
-    const BrngProperties& row = rowOf(stream.get());
+    const BrngProperties& row = rowOf(stream);
     const auto state = [&] { return Words(&wordAt(stream, 0), &wordAt(stream, row.stateSize)); };
     const Words before = state();
     int failures = 0;
     forEachFailingAllocation([&](int) {
-      const std::int32_t status = __nepSkipAheadStream(stream.get(), std::uint64_t{1} << 40);
+      const std::int32_t status = __nepSkipAheadStream(stream, std::uint64_t{1} << 40);
       if (status == RngStatusOk) return;
       EXPECT_EQ(status, RngStatusNoMemory);
       EXPECT_EQ(state(), before);

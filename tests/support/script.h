@@ -30,20 +30,4 @@ class Script {
   StreamState* stream_ = nullptr;
 };
 
-// A seeded stream that is deleted at the end of its scope.
-class SeededStream {
- public:
-  explicit SeededStream(std::int32_t id = RngIdMt19937, std::uint32_t seed = 1) {
-    __nepNewStreamEx(&p_, id, 1, &seed);
-  }
-  SeededStream(const SeededStream& other) { __nepCopyStream(&p_, other.p_); }
-  ~SeededStream() { __nepDeleteStream(&p_); }
-  SeededStream& operator=(const SeededStream&) = delete;
-
-  operator StreamState*() const { return p_; }
-
- private:
-  StreamState* p_ = nullptr;
-};
-
 }  // namespace rud

@@ -15,7 +15,7 @@ using Words = std::vector<std::uint32_t>;
 
 class Stream {
  public:
-  Stream(std::int32_t id, const Words& seed) {
+  explicit Stream(std::int32_t id = RngIdMt19937, const Words& seed = {1}) {
     EXPECT_EQ(__nepNewStreamEx(&p_, id, static_cast<std::int32_t>(seed.size()), seed.data()),
               RngStatusOk);
   }
@@ -23,8 +23,9 @@ class Stream {
   ~Stream() {
     if (p_) __nepDeleteStream(&p_);
   }
+  Stream& operator=(const Stream&) = delete;
 
-  StreamState* get() const { return p_; }
+  operator StreamState*() const { return p_; }
 
   // n raw outputs.
   Words draw(std::int32_t n) {

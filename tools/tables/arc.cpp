@@ -24,11 +24,7 @@ static Real asinSeries(Real z) {
 template <class T>
 static void printFit(const char* name, const Function& f, const Function& weight, Real last,
                      int degree) {
-  std::vector<T> coefficients;
-  for (const Real c : minimaxFit(f, weight, 0, last, degree)) {
-    coefficients.push_back(static_cast<T>(c));
-  }
-  printArray(name, coefficients);
+  printArray(name, converted<T>(minimaxFit(f, weight, 0, last, degree)));
 }
 
 // Rows {c, atan c}: first the point 0, then one for each of 2^steps equal parts of the binades from

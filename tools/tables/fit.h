@@ -31,6 +31,13 @@ inline Real cutToBits(Real x, int bits) {
   return ldexpq(truncq(ldexpq(x, -exponent)), exponent);
 }
 
+inline Real toMultipleOf(Real unit, Real x) { return unit * rintq(x / unit); }
+
+template <class T>
+std::vector<T> converted(const std::vector<Real>& values) {
+  return {values.begin(), values.end()};
+}
+
 // ---- Polynomials: coefficients in ascending order ----
 
 inline Real evaluate(const std::vector<Real>& polynomial, Real x) {

@@ -29,8 +29,6 @@ static std::vector<Real> fitRow(const Row& row, int degree) {
   return polynomial;
 }
 
-static Real toMultipleOf(Real unit, Real x) { return unit * rintq(x / unit); }
-
 // ---- A row for each zero on the negative axis: its place, then the coefficients around it ----
 
 static Real lnGammaOfNegative(Real x) {
@@ -66,8 +64,7 @@ int main() {
     rows.back().push_back(0);
     for (const Real rest : c) rows.back().push_back(static_cast<double>(rest));
 
-    singles.emplace_back();
-    for (const Real s : fitRow(row, 7)) singles.back().push_back(static_cast<double>(s));
+    singles.push_back(converted<double>(fitRow(row, 7)));
   }
   printRows("kExactRows", rows);
   printRows("kSingleRows", singles);

@@ -3,8 +3,6 @@
 
 using namespace tables;
 
-static Real toMultipleOf(Real unit, Real x) { return unit * rintq(x / unit); }
-
 int main() {
   const Real unit = ldexpq(1, -40);
   const Real ln2High = toMultipleOf(unit, M_LN2q);

@@ -3,10 +3,6 @@
 
 using namespace tables;
 
-static std::vector<double> toDoubles(const std::vector<Real>& values) {
-  return {values.begin(), values.end()};
-}
-
 static Real one(Real) { return 1; }
 
 // The significands from about sqrt(1/2) to twice that, cut into pieces of equally many floats. The
@@ -56,11 +52,11 @@ int main() {
     return w == 0 ? M_LOG2Eq / kScale - 1 : (M_LOG2Eq * log1pq(w / kScale) - w) / w - kSquare * w;
   };
   printArray("kLog2Series",
-             toDoubles(minimaxFit(restOfLog, one, -centres.widest, centres.widest, 7)));
+             converted<double>(minimaxFit(restOfLog, one, -centres.widest, centres.widest, 7)));
 
   // (2^r - 1)/r for the exponential tables with 256 rows.
   const auto exponential = [](Real r) { return r == 0 ? M_LN2q : expm1q(r * M_LN2q) / r; };
-  printArray("kExp2Series", toDoubles(minimaxFit(exponential, one, -0x1p-9Q, 0x1p-9Q, 3)));
+  printArray("kExp2Series", converted<double>(minimaxFit(exponential, one, -0x1p-9Q, 0x1p-9Q, 3)));
 
   // Single: log2(z) = log2(1 + r) - log2(c) where r = c*z - 1.
   const Centres singleCentres(1, 20);
@@ -69,7 +65,8 @@ int main() {
   printRows("kLog2SingleRows", rows);
   const auto logarithm = [](Real r) { return r == 0 ? M_LOG2Eq : M_LOG2Eq * log1pq(r) / r; };
   printArray("kLog2SingleSeries",
-             toDoubles(minimaxFit(logarithm, one, -singleCentres.widest, singleCentres.widest, 3)));
+             converted<double>(
+                 minimaxFit(logarithm, one, -singleCentres.widest, singleCentres.widest, 3)));
 
   // 2^(j/128 + r) = (r^2 + kExp2Linear*r + kExp2Constant) * entry j, stored less j/128 in the
   // exponent's unit.

@@ -25,11 +25,7 @@ static void printPower(const char* rowsName, const char* seriesName, const char*
   const Real limit = 1 / (2 * kParts * middle(0));
   const auto series = [&](Real t) { return expm1q(power * log1pq(t)) / t; };
   const auto print = [&](const char* name, int degree) {
-    std::vector<double> coefficients;
-    for (const Real c : chebyshevFit(series, -limit, limit, degree)) {
-      coefficients.push_back(static_cast<double>(c));
-    }
-    printArray(name, coefficients);
+    printArray(name, converted<double>(chebyshevFit(series, -limit, limit, degree)));
   };
   print(seriesName, 6);
   print(singleSeriesName, 2);

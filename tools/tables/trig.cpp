@@ -15,11 +15,7 @@ static Real sine(int j) {
 static std::vector<double> evenFit(const Function& f, Real limit, int degree) {
   const Function ofSquare = [&](Real z) { return f(sqrtq(z)); };
   const Function weight = [&](Real z) { return 1 / ofSquare(z); };
-  std::vector<double> coefficients;
-  for (const Real c : minimaxFit(ofSquare, weight, 1e-20Q, limit * limit, degree)) {
-    coefficients.push_back(static_cast<double>(c));
-  }
-  return coefficients;
+  return converted<double>(minimaxFit(ofSquare, weight, 1e-20Q, limit * limit, degree));
 }
 
 int main() {
@@ -51,8 +47,7 @@ int main() {
   // tan(pi/2 t) = t * p(t^2) / q(t^2) for half a quarter turn: q from the continued fraction of the
   // tangent, p fitted to it.
   const std::vector<Real> q = {1, -420 / 945.0Q * powq(M_PI_2q, 2), 15 / 945.0Q * powq(M_PI_2q, 4)};
-  std::vector<double> denominator(q.begin(), q.end());
-  printArray("kSingleTangentDivisor", denominator);
+  printArray("kSingleTangentDivisor", converted<double>(q));
   printArray("kSingleTangent",
              evenFit([&](Real t) { return tanq(M_PI_2q * t) / t * evaluate(q, t * t); }, kHalf, 2));
 }

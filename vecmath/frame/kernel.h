@@ -4,9 +4,9 @@
 //   RUD_UNARY(d, Exp, dExpKernel, 37.08f);
 //   RUD_UNARY_HA(s, Sin, sSinKernel, 31.09f, sSinHAKernel, 34.21f);
 //
-// and RUD_UNARY_ALL, with a kernel and a cost for each accuracy,
-// make the function's KernelTable and CostTable (order: LA, HA, EP) and its entries, which call
-// through the table. The header include/rud/vecmath.h declares them all.
+// and RUD_UNARY_ALL, with a kernel and a cost for each accuracy, make the function's KernelTable
+// and CostTable (order: LA, HA, EP) and its entries, which call through the table. The header
+// include/rud/vecmath.h declares them all.
 #pragma once
 
 #include <cstdint>

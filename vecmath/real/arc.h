@@ -6,6 +6,7 @@
 
 #include "vecmath/real/bits.h"
 #include "vecmath/real/lanes.h"
+#include "vecmath/real/sums.h"
 
 namespace rud::arc {
 
@@ -16,16 +17,6 @@ inline Double2 least(Double2 x, Double2 y) { return _mm_min_pd(x, y); }
 template <class V>
 inline V turnedBy(V x, V sign) {
   return fromBits(bits(x) ^ bits(sign) ^ bits(magnitude(sign)));
-}
-
-// The upper half of a number's digits: products of such halves are exact.
-inline Float4 headOf(Float4 x) { return fromBits(bits(x) & ~0xFFF); }
-inline Double2 headOf(Double2 x) { return fromBits(bits(x) & ~0x7FFFFFFll); }
-
-// x where the flags are set, else 0.
-template <class V, class Flags>
-inline V where(Flags flags, V x) {
-  return fromBits(flags & bits(x));
 }
 
 // pi/2 = kRightAngle + kRightAngleRest

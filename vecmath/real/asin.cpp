@@ -52,7 +52,7 @@ inline int arcFast(Lanes<T> x, const Sine<T>& s, Lanes<T>& r) {
   const auto steep = y >= T(0.5);
 
   // The arc sine of s as angle + rest.
-  V angle = kExact ? headOf(s.plain) : s.plain;
+  V angle = kExact ? upperPart(s.plain) : s.plain;
   if (kArc == Arc::sine) angle = select(steep, angle, y);  // the square of a tiny y is lost
   const V cube = s.plain * z;
   V rest = cube * (z * series(z));

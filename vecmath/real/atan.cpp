@@ -148,11 +148,11 @@ inline int atan2Fast(Lanes<T> y, Lanes<T> x, const Point<Lanes<T>>& c, Lanes<T>&
   const V smaller = least(a, b), larger = greatest(a, b);
 
   // t = (smaller - c * larger) / (larger + c * smaller) as a head and a tail
-  const V largerHead = headOf(larger);
+  const V largerHead = upperPart(larger);
   const V numerator = (smaller - c.tangent * largerHead) - c.tangent * (larger - largerHead);
-  const V denominator = larger + c.tangent * smaller, denominatorHead = headOf(denominator);
+  const V denominator = larger + c.tangent * smaller, denominatorHead = upperPart(denominator);
   const V reciprocal = 1 / denominator;
-  const V t = numerator * reciprocal, head = headOf(t);
+  const V t = numerator * reciprocal, head = upperPart(t);
   const V tail =
       ((numerator - head * denominatorHead) - head * (denominator - denominatorHead)) * reciprocal;
   const V rest = head + (tail + beyondFirstTerm(t));

@@ -72,12 +72,8 @@ inline NearNode nearNode(Double2 x) {
   const Double2 node = shifted - kToNode, d = t - node;
   const Long2 k = bits(shifted);
   const unsigned index[] = {low16<0>(k) * kStep, low16<1>(k) * kStep};
-  const __m128d row0 = _mm_load_pd(kNodes[index[0]]), row1 = _mm_load_pd(kNodes[index[1]]);
-  return {{index[0], index[1]},
-          _mm_unpacklo_pd(row0, row1),
-          _mm_unpackhi_pd(row0, row1),
-          d,
-          series<kStep>(node * d, d * d)};
+  const Pairs row = loadPairs(kNodes[index[0]], kNodes[index[1]]);
+  return {{index[0], index[1]}, row.first, row.second, d, series<kStep>(node * d, d * d)};
 }
 
 template <int kStep>
@@ -86,7 +82,7 @@ inline Double2 plainCdfNorm(Double2 x) {
   const Double2 slope = near.d * near.density;
   const Double2 tail = near.tail - (slope + near.series * slope);
   const Long2 right = x >= 0;
-  const Double2 whole = fromBits(right & bits(both(-0x1p128)));
+  const Double2 whole = where(right, both(-0x1p128));
   const Double2 scale = fromBits((right & kSignBit) | bits(both(0x1p-128)));
   return (tail + whole) * scale;
 }
@@ -101,7 +97,7 @@ inline Double2 exactCdfNorm(Double2 x) {
   const Double2 rest = ((near.tail - lead) - main) - (near.d * (near.density - high) +
                                                       near.density * (near.d * near.series - lack));
   const Long2 right = x >= 0, sign = right & kSignBit;
-  const Double2 whole = fromBits(right & bits(both(0x1p128)));
+  const Double2 whole = where(right, both(0x1p128));
   return sumWith(whole, fromBits(bits(lead) ^ sign), fromBits(bits(rest) ^ sign)) * 0x1p-128;
 }
 
@@ -172,7 +168,7 @@ struct SinglePlain : CdfNorm<float> {
 
     const Float4 tail = tailAtNode - d * (density + series<kStep>(node * d, d * d) * density);
     const Int4 right = x >= 0;
-    const Float4 whole = fromBits(right & bits(Float4(_mm_set1_ps(-0x1p48f))));
+    const Float4 whole = where(right, _mm_set1_ps(-0x1p48f));
     const Float4 scale = fromBits((right & INT32_MIN) | bits(Float4(_mm_set1_ps(0x1p-48f))));
     y = (tail + whole) * scale;
     return notAbove(x, kLast<float>);

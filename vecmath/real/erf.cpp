@@ -106,7 +106,7 @@ struct DoubleErfc {
   static int fast(Double2 x, Double2& y) {
     const Parts parts = partsOfErfc(_mm_min_pd(magnitude(x), both(kFastLimit)));
     const Long2 negative = x < 0;
-    const Double2 whole = fromBits(negative & bits(both(2)));
+    const Double2 whole = where(negative, both(2));
     const Double2 scale = fromBits(parts.scale | (negative & kSignBit));
     y = sumWith(whole, scale * parts.lead, scale * parts.rest);
     return _mm_movemask_pd(_mm_cmpnlt_pd(x, both(kFastLimit)));
@@ -132,7 +132,7 @@ inline Double2 singleErfc(Double2 x) {
   const auto row = lookUpRows(kSingleErfcRows, pieceOf<4>(a + 0.5));
   const Double2 tail = ((r + kQuadratic1) * r + kQuadratic0) * power * polynomial<0, 5>(row, a);
   const Long2 negative = x < 0;
-  return fromBits(negative & bits(both(kWhole))) + fromBits(bits(tail) | (negative & kSignBit));
+  return where(negative, both(kWhole)) + fromBits(bits(tail) | (negative & kSignBit));
 }
 
 struct SingleErfc {

@@ -157,17 +157,11 @@ struct SingleGamma {
   }
 };
 
-template <class F, class T>
-void kernel(std::int32_t n, const T* a, T* r) {
-  const MxcsrScope control(Denormals::kept);
-  loopOf<F>(n, a, r);
-}
-
 }  // namespace
 
-RUD_UNARY(d, LGamma, kernel<LnGamma<double>>, 437.65f);
-RUD_UNARY(s, LGamma, kernel<LnGamma<float>>, 290.42f);
-RUD_UNARY(d, TGamma, kernel<DoubleGamma>, 544.05f);
-RUD_UNARY(s, TGamma, kernel<SingleGamma>, 389.96f);
+RUD_UNARY(d, LGamma, keepingKernelOf<LnGamma<double>>, 437.65f);
+RUD_UNARY(s, LGamma, keepingKernelOf<LnGamma<float>>, 290.42f);
+RUD_UNARY(d, TGamma, keepingKernelOf<DoubleGamma>, 544.05f);
+RUD_UNARY(s, TGamma, keepingKernelOf<SingleGamma>, 389.96f);
 
 }  // namespace rud

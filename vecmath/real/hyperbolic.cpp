@@ -160,19 +160,13 @@ struct SingleTanh {
   static Outcome<float> careful(float x) { return {x}; }
 };
 
-template <class F, class T>
-void kernel(std::int32_t n, const T* a, T* r) {
-  const MxcsrScope control(Denormals::kept);
-  loopOf<F>(n, a, r);
-}
-
 }  // namespace
 
-RUD_UNARY(d, Sinh, kernel<DoubleSinh>, 75.17f);
-RUD_UNARY(s, Sinh, kernel<SingleSinh>, 33.71f);
-RUD_UNARY(d, Cosh, kernel<DoubleCosh>, 75.17f);
-RUD_UNARY(s, Cosh, kernel<SingleCosh>, 36.14f);
-RUD_UNARY(d, Tanh, kernel<DoubleTanh>, 86.87f);
-RUD_UNARY(s, Tanh, kernel<SingleTanh>, 36.41f);
+RUD_UNARY(d, Sinh, keepingKernelOf<DoubleSinh>, 75.17f);
+RUD_UNARY(s, Sinh, keepingKernelOf<SingleSinh>, 33.71f);
+RUD_UNARY(d, Cosh, keepingKernelOf<DoubleCosh>, 75.17f);
+RUD_UNARY(s, Cosh, keepingKernelOf<SingleCosh>, 36.14f);
+RUD_UNARY(d, Tanh, keepingKernelOf<DoubleTanh>, 86.87f);
+RUD_UNARY(s, Tanh, keepingKernelOf<SingleTanh>, 36.41f);
 
 }  // namespace rud

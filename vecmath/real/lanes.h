@@ -75,6 +75,10 @@ inline Double2 select(Long2 flags, Double2 yes, Double2 no) {
   return fromBits((flags & bits(yes)) | (~flags & bits(no)));
 }
 
+// x where a flag is set, else 0.
+inline Float4 where(Int4 flags, Float4 x) { return fromBits(flags & bits(x)); }
+inline Double2 where(Long2 flags, Double2 x) { return fromBits(flags & bits(x)); }
+
 inline Double2 lowerHalf(Float4 x) { return _mm_cvtps_pd(x); }
 inline Double2 upperHalf(Float4 x) { return _mm_cvtps_pd(_mm_movehl_ps(x, x)); }
 inline Float4 narrow(Double2 lower, Double2 upper) {
@@ -104,10 +108,12 @@ inline Double2 lookUp(const double* table, Long2 index, unsigned mask) {
 struct Pairs {
   Double2 first, second;
 };
+inline Pairs loadPairs(const double* row0, const double* row1) {
+  const __m128d pair0 = _mm_load_pd(row0), pair1 = _mm_load_pd(row1);
+  return {_mm_unpacklo_pd(pair0, pair1), _mm_unpackhi_pd(pair0, pair1)};
+}
 inline Pairs lookUp(const double (*rows)[2], Long2 index, unsigned mask) {
-  const __m128d row0 = _mm_load_pd(rows[low16<0>(index) & mask]);
-  const __m128d row1 = _mm_load_pd(rows[low16<1>(index) & mask]);
-  return {_mm_unpacklo_pd(row0, row1), _mm_unpackhi_pd(row0, row1)};
+  return loadPairs(rows[low16<0>(index) & mask], rows[low16<1>(index) & mask]);
 }
 
 }  // namespace rud

@@ -55,8 +55,7 @@ inline Double2 lookUp(const double* table, LnRows rows) {
   return Double2{table[rows.first], table[rows.second]};
 }
 inline Pairs lookUp(const double (*table)[2], LnRows rows) {
-  const __m128d first = _mm_load_pd(table[rows.first]), second = _mm_load_pd(table[rows.second]);
-  return {_mm_unpacklo_pd(first, second), _mm_unpackhi_pd(first, second)};
+  return loadPairs(table[rows.first], table[rows.second]);
 }
 
 // x = 2^k m, positive and normal.

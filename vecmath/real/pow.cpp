@@ -22,11 +22,6 @@ namespace {
 
 #include "tables/pow.inc"
 
-inline Pairs rowsOf(const double (*rows)[2], unsigned row0, unsigned row1) {
-  const __m128d pair0 = _mm_load_pd(rows[row0]), pair1 = _mm_load_pd(rows[row1]);
-  return {_mm_unpacklo_pd(pair0, pair1), _mm_unpackhi_pd(pair0, pair1)};
-}
-
 // ---- Double ----
 
 constexpr std::uint64_t kFractionMask = (std::uint64_t{1} << 52) - 1;
@@ -43,7 +38,7 @@ inline Sum log2Of(const double* x, int exponent = 0) {
   const Double2 whole = (Double2)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
   const Double2 z = (Double2)((fromFirst & kFractionMask) + kFirst);
   const unsigned piece0 = pieceOf(x), piece1 = pieceOf(x + 1);
-  const Pairs row = rowsOf(kLog2Rows, piece0, piece1);
+  const Pairs row = loadPairs(kLog2Rows[piece0], kLog2Rows[piece1]);
   const Double2 tail = {kLog2Tails[piece0], kLog2Tails[piece1]};
 
   // w = w1 + w2 = c*z - scale, without any error.
@@ -137,9 +132,9 @@ inline LogS log2Of(const float* x, int exponent = 0) {
   const Float4 z = (Float4)((fromFirst & 0x7FFFFF) + kFirstPiece);
   const __m128i upperWhole = _mm_unpackhi_epi64((__m128i)whole, (__m128i)whole);
   return {log2Of(lowerHalf(z), _mm_cvtepi32_pd((__m128i)whole),
-                 rowsOf(kLog2SingleRows, pieceOf(x), pieceOf(x + 1))),
+                 loadPairs(kLog2SingleRows[pieceOf(x)], kLog2SingleRows[pieceOf(x + 1)])),
           log2Of(upperHalf(z), _mm_cvtepi32_pd(upperWhole),
-                 rowsOf(kLog2SingleRows, pieceOf(x + 2), pieceOf(x + 3)))};
+                 loadPairs(kLog2SingleRows[pieceOf(x + 2)], kLog2SingleRows[pieceOf(x + 3)]))};
 }
 
 inline Double2 exp2Of(Double2 t) {

@@ -22,16 +22,12 @@ Long2 isLarge(Double2 x) {
 }
 
 // What is added and taken away again.
-Float4 shift(Float4 x) { return fromBits(~isLarge(x) & bits(Float4{} + 0x1p23f)); }
-Double2 shift(Double2 x) { return fromBits(~isLarge(x) & bits(Double2{} + 0x1p52)); }
-
-auto withSign(auto magnitudes, auto signs) {
-  return fromBits(bits(magnitude(magnitudes)) | (bits(signs) ^ bits(magnitude(signs))));
-}
+Float4 shift(Float4 x) { return where(~isLarge(x), Float4{} + 0x1p23f); }
+Double2 shift(Double2 x) { return where(~isLarge(x), Double2{} + 0x1p52); }
 
 constexpr auto wholePart = [](auto x) {
-  const auto c = withSign(shift(x), x);
-  return withSign((x + c) - c, x);
+  const auto c = copySign(shift(x), x);
+  return copySign((x + c) - c, x);
 };
 
 // To nearest, where a half goes to the even neighbour: those that went down go up after all.
@@ -40,13 +36,13 @@ constexpr auto halfAway = [](auto x) {
   const auto c = shift(x);
   const auto even = (size + c) - c;
   const auto halfBelow = ~isLarge(x) & (size == even + 0.5f);
-  return withSign(even + fromBits(halfBelow & bits(decltype(x){} + 1)), x);
+  return copySign(even + where(halfBelow, decltype(x){} + 1), x);
 };
 
 // Toward zero, which leaves the fraction. That of an infinity is 0.
 auto fractionBeside(auto whole, auto x) {
   const auto finite = magnitude(x) != kInfinity<float>;
-  return withSign(fromBits(bits(x) & finite) - fromBits(bits(whole) & finite), x);
+  return copySign(where(finite, x) - where(finite, whole), x);
 }
 constexpr auto fraction = [](auto x) { return fractionBeside(wholePart(x), x); };
 

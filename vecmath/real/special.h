@@ -40,9 +40,9 @@ inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Lon
   const double* const row1 = table[low16<1>(index) & (kRows - 1)];
   LaneRows<kColumns> rows;
   for (int i = 0; i < kColumns; i += 2) {
-    const __m128d pair0 = _mm_load_pd(row0 + i), pair1 = _mm_load_pd(row1 + i);
-    rows.column[i] = _mm_unpacklo_pd(pair0, pair1);
-    rows.column[i + 1] = _mm_unpackhi_pd(pair0, pair1);
+    const Pairs pairs = loadPairs(row0 + i, row1 + i);
+    rows.column[i] = pairs.first;
+    rows.column[i + 1] = pairs.second;
   }
   return rows;
 }
@@ -71,7 +71,8 @@ inline Double2 polynomial(const LaneRows<kColumns>& c, Double2 u) {
 // ---- Kernels ----
 
 // F holds what unaryBlocks takes: kName, fast and careful. The loop works under the caller's
-// control, the kernel under nearest rounding and the mode's rule for subnormal numbers.
+// control, the kernels under nearest rounding: kernelOf with the mode's rule for subnormal numbers,
+// keepingKernelOf with all of them.
 template <class F, class T>
 [[gnu::flatten]] RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
   unaryBlocks(
@@ -81,6 +82,11 @@ template <class F, class T>
 template <class F, class T>
 void kernelOf(std::int32_t n, const T* a, T* r) {
   const MxcsrScope control(Denormals::fromMode);
+  loopOf<F>(n, a, r);
+}
+template <class F, class T>
+void keepingKernelOf(std::int32_t n, const T* a, T* r) {
+  const MxcsrScope control(Denormals::kept);
   loopOf<F>(n, a, r);
 }
 

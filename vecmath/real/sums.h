@@ -19,7 +19,8 @@ inline Sum exactSum(Double2 a, Double2 b) {
 
 inline Double2 rounded(Sum x) { return x.high + x.low; }
 
-// The upper 26 bits of x: products of two such numbers are exact.
+// The upper half of a number's bits: products of two such numbers are exact.
+inline Float4 upperPart(Float4 x) { return fromBits(bits(x) & ~0xFFF); }
 inline Double2 upperPart(Double2 x) { return fromBits(bits(x) & ~0x7FFFFFF); }
 
 // The high parts are added without an error.

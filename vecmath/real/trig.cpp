@@ -5,7 +5,8 @@
 //
 // Single, low accuracy: a polynomial or a quotient in r = x - n * unit, four floats at once.
 //
-// Elements outside the range of a method get their results from the one above it.
+// Beyond the range of the low accuracy the other method serves. Singles from 2^21 on are reduced by
+// the bits of 1/(2 pi) first.
 //
 // Worst error measured: double 0.502 ulp. Single: sine 0.60, cosine 0.52, tangent 0.53 ulp; with
 // low accuracy sine 2.6, tangent 3.7 ulp.

@@ -36,22 +36,36 @@ inline double fraction(std::uint64_t x) {
   return static_cast<double>(static_cast<std::int64_t>(x >> 11)) * 0x1p-53;
 }
 
+// |x| = m * 2^e, and of the bits of 1/(2 pi) those before the end count: the products of x with
+// earlier ones are whole turns. They are taken from a whole byte on; a shift of m makes up for it.
+struct TurnFactors {
+  std::uint64_t m;
+  const char* end;
+};
+
+template <class T>
+inline TurnFactors turnFactors(T x) {
+  constexpr int kFraction = Format<T>::kFraction;
+  constexpr BitsOf<T> kLeading = BitsOf<T>{1} << kFraction;
+  const BitsOf<T> pattern = magnitudeBits(x);
+  const std::uint64_t significand = (pattern & (kLeading - 1)) | kLeading;
+  const int firstBit =
+      static_cast<int>(pattern >> kFraction) - Format<T>::kBias - kFraction + kInverseTurnZeros;
+  return {significand << firstBit % 8,
+          reinterpret_cast<const char*>(std::end(kInverseTurn)) - firstBit / 8};
+}
+
 // x = k * 2 pi / 2^kBits + remainder[0] + remainder[1] modulo 2 pi, the remainder as small as it
 // can be. For finite x of magnitude 1 or more.
 //
-// After Payne and Hanek: x = m * 2^e with an integer m, and of the bits of 1/(2 pi) only 192 count.
-// The products of x with those before are whole turns, with those after less than 2^-128 of one.
+// After Payne and Hanek: of the bits of 1/(2 pi) only 192 count, since the products of x with those
+// after them are less than 2^-128 of a turn.
 template <int kBits>
 inline std::int64_t reduceTurn(double x, double* remainder) {
   constexpr std::uint64_t kOne = 1;
-  const std::uint64_t pattern = magnitudeBits(x);
-  const std::uint64_t significand = (pattern & ((kOne << 52) - 1)) | kOne << 52;
-  const int firstBit = static_cast<int>(pattern >> 52) - 1075 + kInverseTurnZeros;
-  // They are taken from a whole byte on; a shift of the significand makes up for it.
+  const auto [m, end] = turnFactors(x);
   std::uint64_t words[3];  // the lowest first
-  const char* end = reinterpret_cast<const char*>(std::end(kInverseTurn));
-  std::memcpy(words, end - firstBit / 8 - sizeof words, sizeof words);
-  const std::uint64_t m = significand << firstBit % 8;
+  std::memcpy(words, end - sizeof words, sizeof words);
   const Wide middle = product(m, words[1]);
   std::uint64_t low = middle.low + product(m, words[0]).high;
   std::uint64_t high = middle.high + (low < middle.low) + m * words[2];
@@ -90,15 +104,11 @@ std::int32_t TrigReduceLarge(double x, double* remainder) {
 }
 
 std::uint64_t trig::turnOf(float x) {
-  const std::uint32_t pattern = magnitudeBits(x);
-  const std::uint64_t significand = (pattern & 0x7FFFFF) | 0x800000;
-  const int firstBit = static_cast<int>(pattern >> 23) - 150 + kInverseTurnZeros;
+  const auto [m, end] = turnFactors(x);
   std::uint64_t high;
   std::uint32_t low;
-  const char* end = reinterpret_cast<const char*>(std::end(kInverseTurn)) - firstBit / 8;
   std::memcpy(&high, end - 8, 8);
   std::memcpy(&low, end - 12, 4);
-  const std::uint64_t m = significand << firstBit % 8;
   const std::uint64_t turn = m * high + (m * low >> 32);
   return isNegative(x) ? -turn : turn;
 }

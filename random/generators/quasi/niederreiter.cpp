@@ -2,7 +2,6 @@
 // have any number, in a chunk.
 
 #include <array>
-#include <bit>
 
 #include "core/memory.h"
 #include "random/generators/quasi/qrng.h"
@@ -22,10 +21,8 @@ struct NiederrState : QrngState {
 };
 static_assert(sizeof(NiederrState) == 84288);
 
-constexpr int degreeOf(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
-
-// The first irreducible polynomials over GF(2) by their value; bit j is the coefficient of x^j. One
-// is irreducible when none of at most half its degree divides it.
+// The first irreducible polynomials over GF(2) by their value. One is irreducible when none of at
+// most half its degree divides it.
 constexpr std::array<std::uint32_t, kLimit> irreducibles() {
   std::array<std::uint32_t, kLimit> found{};
   std::size_t count = 0;
@@ -122,21 +119,18 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
   NiederrState& state = stateOf(stream);
   __nepDeleteChunksById(stream, RngChunkNiederrDirections);
   state.dimension = 0;  // no tables until they are complete
-  const std::uint32_t given = params[0];
-  const std::uint64_t d = static_cast<std::int32_t>(given) < 1 ? 1 : given;
-  const bool tables =
-      params.n >= 3 && static_cast<std::int32_t>(given) >= 1 && params[1] == RngQrngTablesGiven;
+  const std::uint64_t d = params.dimension();
   const auto seedWith = [&](auto fill) {
     return d > kLimit ? seedChunk(stream, d, fill) : seedState(state, d, fill);
   };
-  if (tables && params[2] == RngQrngOptPolys && params.has(d + 3)) {
+  if (params.tables() == RngQrngOptPolys && params.has(d + 3)) {
     for (std::uint64_t i = 0; i < d; ++i) {
       if (params[3 + i] < 2) return RngStatusInvalidArgument;
     }
     return seedWith(
         [&](std::uint32_t i, std::uint32_t* directions) { build(directions, params[3 + i]); });
   }
-  if (tables && params[2] == RngQrngOptFullTable && params.has(32 * d + 3)) {
+  if (params.tables() == RngQrngOptFullTable && params.has(32 * d + 3)) {
     return seedWith([&](std::uint32_t i, std::uint32_t* directions) {
       rud_serv_memcpy_s(directions, 128, params.words + 3 + 32 * i, 128);
     });

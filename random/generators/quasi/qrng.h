@@ -5,6 +5,7 @@
 // differs by one direction number: that of the lowest bit of c that is 0.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 
@@ -46,7 +47,20 @@ struct QrngParams {
     return n > 0 && i < static_cast<std::uint64_t>(n) ? words[i] : 0;
   }
   bool has(std::uint64_t count) const { return n >= 0 && static_cast<std::uint64_t>(n) >= count; }
+
+  // 1 in place of a number that can't be a dimension.
+  std::uint64_t dimension() const { return dimensionFits() ? (*this)[0] : 1; }
+  // RngQrngOpt...: the tables that the caller gives, or 0.
+  std::uint32_t tables() const {
+    return dimensionFits() && (*this)[1] == RngQrngTablesGiven ? (*this)[2] : 0;
+  }
+
+ private:
+  bool dimensionFits() const { return static_cast<std::int32_t>((*this)[0]) >= 1; }
 };
+
+// Of a polynomial over GF(2); bit j is the coefficient of x^j.
+constexpr int degreeOf(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
 
 // Whether delivery could go on with these fields.
 inline bool positionValid(const QrngState& state) {

@@ -1,8 +1,6 @@
 // Sobol's sequence. Up to 40 dimensions stand in the state; a caller's tables may have any number,
 // in chunks.
 
-#include <bit>
-
 #include "core/memory.h"
 #include "random/generators/quasi/qrng.h"
 
@@ -85,8 +83,6 @@ QrngTables tablesOf(StreamState* stream) {
   if (d > kLimit) return {};
   return {state.point, state.directions[0], 33};
 }
-
-int degreeOf(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
 
 // The direction numbers that follow from a polynomial and its initial numbers start(0), start(1),
 // ...
@@ -171,10 +167,7 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
     return k < 8 ? kCoordinates[i - 1].start[k] : 0;
   };
 
-  const std::uint32_t given = params[0];
-  const std::uint64_t d = static_cast<std::int32_t>(given) < 1 ? 1 : given;
-  const bool tables =
-      params.n >= 4 && static_cast<std::int32_t>(given) >= 1 && params[1] == RngQrngTablesGiven;
+  const std::uint64_t d = params.dimension();
   // A caller's polynomials need a degree of at least 1.
   const auto degreesWithin = [&](std::uint64_t count, int most) {
     for (std::uint64_t i = 0; i < count; ++i) {
@@ -182,7 +175,7 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
     }
     return true;
   };
-  switch (tables ? params[2] : 0) {
+  switch (params.tables()) {
     case RngQrngOptPolys:
       if (d > kLimit || !params.has(d + 2)) break;
       if (!degreesWithin(d - 1, 8)) return RngStatusInvalidArgument;
@@ -197,7 +190,7 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
     case RngQrngOptPolysAndStart:
     case RngQrngOptPolysAndStart | RngQrngOptWithDimOne: {
       // The tables begin with the first coordinate or with the second.
-      const std::uint64_t own = params[2] == RngQrngOptPolysAndStart;
+      const std::uint64_t own = params.tables() == RngQrngOptPolysAndStart;
       const std::uint64_t rows = d - own;
       const std::uint64_t length = params[3 + rows];
       if (!params.has(rows + 4) || !params.has(rows * (length + 1) + 4)) break;
