@@ -251,14 +251,12 @@ template <class T>
 int potrf(Triangle triangle, Index n, T* a, Index lda) {
   return withMemory([&] {
     Eigen::Ref<Matrix<T>, 0, Eigen::OuterStride<>> view = View<T>(a, n, n, lda);
-    if (triangle == Triangle::upper) {
-      Eigen::LLT<decltype(view), Eigen::Upper> factor(view);
-    } else {
-      Eigen::LLT<decltype(view), Eigen::Lower> factor(view);
-    }
-    // Eigen goes on after a pivot that is not a number.
+    using Eigen::internal::llt_inplace;
+    const Index stop = triangle == Triangle::upper ? llt_inplace<T, Eigen::Upper>::blocked(view)
+                                                   : llt_inplace<T, Eigen::Lower>::blocked(view);
+    // Eigen stops at a pivot of 0 or less, and goes on after one that is not a number.
     for (Index i = 0; i < n; ++i) {
-      if (!(a[i + i * lda] > 0)) return static_cast<int>(i + 1);
+      if (i == stop || !(a[i + i * lda] > 0)) return static_cast<int>(i + 1);
     }
     return 0;
   });

@@ -378,8 +378,7 @@ void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>
 }
 
 template <class T>
-void accumulateBlock(std::int32_t block, std::int32_t, std::int32_t blockCount, void* context) {
-  const Job<T>& job = *static_cast<const Job<T>*>(context);
+void accumulateBlock(const Job<T>& job, std::int32_t block, std::int32_t blockCount) {
   const Index length = job.n / blockCount, first = block * length;
   const Index end = block == blockCount - 1 ? job.n : first + length;
   const Accumulators<T> set = job.set(block);
@@ -397,7 +396,7 @@ void accumulateBlock(std::int32_t block, std::int32_t, std::int32_t blockCount, 
   template struct Job<T>;                                                             \
   template void clear(const Job<T>&, const Accumulators<T>&);                         \
   template void merge(const Job<T>&, const Accumulators<T>&, const Accumulators<T>&); \
-  template void accumulateBlock<T>(std::int32_t, std::int32_t, std::int32_t, void*);
+  template void accumulateBlock(const Job<T>&, std::int32_t, std::int32_t);
 RUD_SS_ACCUMULATE(float)
 RUD_SS_ACCUMULATE(double)
 

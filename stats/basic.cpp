@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/memory.h"
+#include "stats/method.h"
 
 namespace rud {
 namespace {
@@ -124,7 +125,7 @@ std::int32_t blockCount(std::int64_t n, std::int64_t p, bool products, std::int3
 
 template <class T>
 std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Index p, Index n,
-                              const ThreadServices& services) {
+                              Threads threads) {
   Job<T> job{};
   job.p = p;
   job.n = n;
@@ -147,7 +148,7 @@ std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Ind
     if (const auto status = keepState(task, method, kept, continued, needed)) return status;
   }
 
-  const std::int32_t blocks = blockCount(n, p, job.products, services.threadCount());
+  const std::int32_t blocks = blockCount(n, p, job.products, threads.count());
   const Index longest = n - n / blocks * (blocks - 1);
   // As many observations of one weight would have these sums.
   const T earlier = continued ? accumulated[0] * accumulated[0] / accumulated[1] : 0;
@@ -163,7 +164,7 @@ std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Ind
   clear(job, total);
   if (accumulated) std::copy_n(accumulated, 2, total.weights);
   if (continued) restore(task, needed, job, total);
-  services.runBlocks(blocks, &job, accumulateBlock<T>);
+  threads.runBlocks(blocks, [&](std::int32_t block) { accumulateBlock(job, block, blocks); });
   for (std::int32_t b = 1; b < blocks; ++b) merge(job, job.set(b), total);
 
   write(task, needed, method, p, job.width, total);
@@ -190,45 +191,45 @@ std::int32_t fromSums(const SSTask& task, Estimates needed, Index p, T n) {
 }
 
 template <class T>
-std::int32_t estimate(SSTask* task, std::uint64_t requested, std::uint32_t method,
-                      const ThreadServices* services) {
+std::int32_t estimate(SSTask& task, std::uint64_t requested, std::uint32_t method,
+                      Threads threads) {
   constexpr std::uint32_t kAccumulating = SsMethodPlain | SsMethodRunning | SsMethodRunningAlt;
   const bool sumsGiven = method & kFromSums, meansGiven = method & SsMethodRunningAlt;
   if (std::popcount(method & kAccumulating) + sumsGiven != 1) return SsStatusBadMethod;
 
   Estimates needed = needsOf(requested, method);
   if (meansGiven && std::is_same_v<T, double>) needed |= of(kMean);
-  if (const auto status = findMissing(*task, needed)) return status;
-  if (meansGiven && !task->mean) return SsStatusNullMean;
+  if (const auto status = findMissing(task, needed)) return status;
+  if (meansGiven && !task.mean) return SsStatusNullMean;
 
-  const void* count = task->observationCountPtr;
+  const void* count = task.observationCountPtr;
   if (sumsGiven) {
-    if (!task->accumWeights && (!count || task->weights)) return SsStatusNullAccumWeights;
+    if (!task.accumWeights && (!count || task.weights)) return SsStatusNullAccumWeights;
   } else {
-    if (!count || integerAt(*task, count) < 1) return SsStatusBadObservationCount;
-    if (!task->observations) return SsStatusNullObservations;
-    if (!task->observationStoragePtr) return SsStatusNullStorage;
-    if (!(wordAt(*task, task->observationStoragePtr) & (SsStorageRows | SsStorageColumns))) {
+    if (!count || integerAt(task, count) < 1) return SsStatusBadObservationCount;
+    if (!task.observations) return SsStatusNullObservations;
+    if (!task.observationStoragePtr) return SsStatusNullStorage;
+    if (!(wordAt(task, task.observationStoragePtr) & (SsStorageRows | SsStorageColumns))) {
       return SsStatusBadStorage;
     }
   }
-  if ((has(needed, kCrossProduct) && !task->crossProductStoragePtr) ||
-      (has(needed, kCovariance) && !task->covarianceStoragePtr) ||
-      (has(needed, kCorrelation) && !task->correlationStoragePtr)) {
+  if ((has(needed, kCrossProduct) && !task.crossProductStoragePtr) ||
+      (has(needed, kCovariance) && !task.covarianceStoragePtr) ||
+      (has(needed, kCorrelation) && !task.correlationStoragePtr)) {
     return SsStatusNullStorage;
   }
-  const std::int64_t p = integerAt(*task, task->dimensionPtr);
-  const bool counted = !sumsGiven || !task->accumWeights;
-  const std::int64_t n = counted ? integerAt(*task, count) : 0;
+  const std::int64_t p = integerAt(task, task.dimensionPtr);
+  const bool counted = !sumsGiven || !task.accumWeights;
+  const std::int64_t n = counted ? integerAt(task, count) : 0;
   if (p < 1 || p > INT32_MAX) return SsStatusBadDimension;
   if (n > INT32_MAX) return SsStatusBadObservationCount;
 
-  if (sumsGiven) return fromSums<T>(*task, needed, p, static_cast<T>(n));
-  return fromObservations<T>(*task, needed,
+  if (sumsGiven) return fromSums<T>(task, needed, p, static_cast<T>(n));
+  return fromObservations<T>(task, needed,
                              meansGiven               ? Method::givenMeans
                              : method & SsMethodPlain ? Method::plain
                                                       : Method::running,
-                             p, n, *services);
+                             p, n, threads);
 }
 
 }  // namespace
@@ -242,14 +243,4 @@ template double* outputOf(const SSTask&, int);
 
 }  // namespace rud
 
-using namespace rud;
-
-#define RUD_SS_BASIC(t, T)                                                                 \
-  std::int32_t _nep##t##SSBasic(SSTask* task, std::uint32_t estimatesLow,                  \
-                                std::uint32_t estimatesHigh, std::uint32_t methodLow,      \
-                                std::uint32_t, const ThreadServices* services) {           \
-    return estimate<T>(task, std::uint64_t{estimatesHigh} << 32 | estimatesLow, methodLow, \
-                       services);                                                          \
-  }
-RUD_SS_BASIC(d, double)
-RUD_SS_BASIC(s, float)
+RUD_SS_METHOD(Basic, estimate);

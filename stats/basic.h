@@ -84,11 +84,6 @@ struct Job {
   Accumulators<T> set(std::int32_t number) const;
 };
 
-// Single precision adds up no more observations than this one by one: a sum stands still when it is
-// 2^24 times what joins it, and errs long before. The mean of 2^20 numbers on [0, 1) came out wrong
-// by 5e-3 of itself; in pieces, by 4e-6.
-constexpr Index kPieceLength = 1 << 12;
-
 // The few places where the precisions round in another order.
 inline double meanOf(double sum, double weight) { return sum / weight; }
 inline float meanOf(float sum, float weight) { return sum * (1 / weight); }
@@ -109,10 +104,9 @@ void clear(const Job<T>& job, const Accumulators<T>& set);
 template <class T>
 void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>& into);
 
-// For runBlocks, with a Job<T> as context. Set b receives block b; block 0 continues what the set
-// holds.
+// Set b receives block b; block 0 continues what the set holds.
 template <class T>
-void accumulateBlock(std::int32_t block, std::int32_t, std::int32_t blockCount, void* job);
+void accumulateBlock(const Job<T>& job, std::int32_t block, std::int32_t blockCount);
 
 // For tests: no wider vectors than these. The results don't depend on it.
 extern int widestVectorBytes;

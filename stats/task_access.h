@@ -24,6 +24,38 @@ inline bool isIncluded(const SSTask& task, Index variable) {
   return !task.indices || wordAt(task, task.indices, variable) != 0;
 }
 
+// The included variables in ascending order, into room for p of them. Returns how many there are.
+inline Index listIncluded(const SSTask& task, Index p, Index* list) {
+  Index count = 0;
+  for (Index j = 0; j < p; ++j) {
+    if (isIncluded(task, j)) list[count++] = j;
+  }
+  return count;
+}
+
+// The number of variables p. Editors check nothing, and the number may have changed since.
+inline std::int32_t readDimension(const SSTask& task, Index& p) {
+  const std::int64_t whole = task.dimensionPtr ? integerAt(task, task.dimensionPtr) : 0;
+  if (whole < 1 || whole > INT32_MAX) return SsStatusBadDimension;
+  p = static_cast<Index>(whole);
+  return SsStatusOk;
+}
+
+// p and the number of observations n of a task that has to hold at least `fewest` of them.
+inline std::int32_t readSizes(const SSTask& task, Index& p, Index& n, Index fewest = 1) {
+  if (const auto status = readDimension(task, p)) return status;
+  const void* const count = task.observationCountPtr;
+  const std::int64_t whole = count ? integerAt(task, count) : -1;
+  if (whole < fewest || whole > INT32_MAX) return SsStatusBadObservationCount;
+  n = static_cast<Index>(whole);
+  return task.observations || n == 0 ? SsStatusOk : SsStatusNullObservations;
+}
+
+// Single precision adds up no more observations than this one by one: a sum stands still when it is
+// 2^24 times what joins it, and errs long before. The mean of 2^20 numbers on [0, 1) came out wrong
+// by 5e-3 of itself; in pieces, by 4e-6.
+constexpr Index kPieceLength = 1 << 12;
+
 // Variable j of observation i is x[j * variable + i * observation].
 struct Steps {
   Index variable, observation;

@@ -455,6 +455,18 @@ enum {
   SsMethodRadixSort = 0x100000
 };
 
+/* Every method is called alike: RUD_SS_DECLARE(Basic) declares _nepdSSBasic and _nepsSSBasic. With
+ * null services the calling thread does all the work. */
+#define RUD_SS_DECLARE(name)                                                                    \
+  RUD_API int32_t _nepdSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,    \
+                                uint32_t methodLow, uint32_t methodHigh,                        \
+                                const ThreadServices* services);                                \
+  RUD_API int32_t _nepsSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,    \
+                                uint32_t methodLow, uint32_t methodHigh,                        \
+                                const ThreadServices* services);
+
+/* ---- Basic estimates ------------------------------------------------------------------------- */
+
 /* Means, moments, sums, covariance, correlation, cross-products, skewness, kurtosis and variation,
  * by one of the methods Plain, Running, RunningAlt and FromSums. An estimate needs the arrays of
  * those it is computed from as well, and fills them too: a central moment those of the mean and of
@@ -463,12 +475,15 @@ enum {
  * Data may come in portions. Before the first one the two numbers at accumWeights are 0; each call
  * adds the sum of its weights and of their squares to them, and gives the estimates of all
  * observations so far. All calls ask for the same estimates. */
-RUD_API int32_t _nepdSSBasic(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,
-                             uint32_t methodLow, uint32_t methodHigh,
-                             const ThreadServices* services);
-RUD_API int32_t _nepsSSBasic(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,
-                             uint32_t methodLow, uint32_t methodHigh,
-                             const ThreadServices* services);
+RUD_SS_DECLARE(Basic)
+
+/* ---- Order statistics ------------------------------------------------------------------------ */
+
+/* ---- Variants of the covariance -------------------------------------------------------------- */
+
+/* ---- Outliers and robust covariance ---------------------------------------------------------- */
+
+/* ---- Missing values -------------------------------------------------------------------------- */
 
 #ifdef __cplusplus
 }

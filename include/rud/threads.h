@@ -21,7 +21,8 @@ typedef void (*ThreadBody)(int32_t index, int32_t worker, int32_t reserved, void
 typedef void (*BlockBody)(int32_t block, int32_t sameBlock, int32_t blockCount, void* context);
 
 typedef struct ThreadServices {
-  /* body(index, worker, 0, context) for every index below count, on up to threads threads. */
+  /* body(index, worker, 0, context) for every index below count, on up to threads threads.
+   * With threads = 0 the runner chooses how many. */
   void (*run)(int32_t count, int32_t threads, void* context, ThreadBody body);
   /* The same, and every worker number is also below count. */
   void (*runGrouped)(int32_t count, int32_t threads, void* context, ThreadBody body);

@@ -228,6 +228,13 @@ TYPED_TEST(Linalg, PivotsAreTested) {
     a(70, 70) = pivot;
     EXPECT_EQ(potrf(Triangle::lower, 100, a.get(), a.stride), 71) << pivot;
   }
+  // Only the elimination shows what is wrong with these.
+  for (const Triangle t : {Triangle::upper, Triangle::lower}) {
+    for (const T off : {1, 2}) {
+      T a[] = {1, off, off, 1};
+      EXPECT_EQ(potrf(t, 2, a, 2), 2) << off;
+    }
+  }
   T singular[] = {1, 0, 5, 0};
   EXPECT_EQ(trtri(Triangle::upper, 2, singular, 2), 2);
   EXPECT_EQ(potri(Triangle::upper, 2, singular, 2), 2);

@@ -28,7 +28,7 @@ void spreadOut(std::int32_t count, std::int32_t threads, const Body& body) {
 }
 
 void runParallel(std::int32_t count, std::int32_t threads, void* context, ThreadBody body) {
-  spreadOut(count, threads,
+  spreadOut(count, threads > 0 ? threads : parallelThreads.load(),
             [=](std::int32_t i, std::int32_t worker) { body(i, worker, 0, context); });
 }
 
@@ -37,24 +37,6 @@ std::recursive_mutex exclusive;
 }  // namespace
 
 void setThreadCount(int count) { parallelThreads = count; }
-
-const ThreadServices kSerialThreads = {
-    .run =
-        [](std::int32_t count, std::int32_t, void* context, ThreadBody body) {
-          for (std::int32_t i = 0; i < count; ++i) body(i, 0, 0, context);
-        },
-    .runGrouped =
-        [](std::int32_t count, std::int32_t, void* context, ThreadBody body) {
-          for (std::int32_t i = 0; i < count; ++i) body(i, 0, 0, context);
-        },
-    .runBlocks =
-        [](std::int32_t count, void* context, BlockBody body) {
-          for (std::int32_t i = 0; i < count; ++i) body(i, i, count, context);
-        },
-    .runExclusive = [](std::int32_t index, std::int32_t worker, std::int32_t reserved,
-                       void* context, ThreadBody body) { body(index, worker, reserved, context); },
-    .threadCount = [] { return 1; },
-};
 
 const ThreadServices kParallelThreads = {
     .run = runParallel,

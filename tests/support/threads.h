@@ -1,12 +1,9 @@
-// Two callers' threads: one after the other, and really at once.
+// A caller's threads that really run at once, beside the library's own kSerialThreads.
 #pragma once
 
-#include "include/rud/threads.h"
+#include "core/threads.h"
 
 namespace rud {
-
-// Runs everything on the calling thread, in order; answers one thread.
-extern const ThreadServices kSerialThreads;
 
 // Runs bodies on threads of its own. threadCount answers what setThreadCount was last given, 4 at
 // first.
