@@ -15,13 +15,12 @@
 #ifndef RUD_VECMATH_H
 #define RUD_VECMATH_H
 
+#include <rud/api.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
 #endif
-
-#define RUD_API __attribute__((visibility("default")))
 
 /* ---- Errors ---------------------------------------------------------------------------------- */
 
