@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "random/distributions/frame.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 

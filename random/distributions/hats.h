@@ -111,7 +111,7 @@ inline std::int32_t deliver(std::int32_t count, float* x, std::int32_t* r) {
     x[accepted] = x[i];
     accepted += x[i] >= 0;
   }
-  toCounts(accepted, x, r, [](Float4 x) { return x; });
+  toCounts(accepted, x, r, [](Floats x) { return x; });
   return accepted;
 }
 
