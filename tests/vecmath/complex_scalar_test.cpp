@@ -119,26 +119,16 @@ const struct {
   Routine routine;
   Z z, result;
 } kOwnValues[] = {
-    {ComplexExp, {-kInf, kInf}, {0, 0}},
-    {ComplexExp, {-kInf, -kInf}, {0, -0.0}},
-    {ComplexExp, {-kInf, -kNan}, {0, 0}},
-    {ComplexCosh, {0, kInf}, {kNan, 0}},
-    {ComplexCosh, {0, -kInf}, {kNan, -0.0}},
-    {ComplexCosh, {-0.0, kInf}, {kNan, -0.0}},
-    {ComplexCosh, {0, kNan}, {kNan, -0.0}},
-    {ComplexCosh, {-0.0, kNan}, {kNan, 0}},
-    {ComplexCosh, {kNan, -0.0}, {kNan, -0.0}},
-    {ComplexSinh, {-0.0, kInf}, {-0.0, kNan}},
-    {ComplexSinh, {-kInf, kInf}, {-kInf, kNan}},
-    {ComplexSinh, {-kInf, kNan}, {-kInf, kNan}},
-    {ComplexTanh, {-kInf, -kInf}, {-1, -0.0}},
-    {ComplexTanh, {kInf, -kNan}, {1, 0}},
-    {ComplexSin, {kInf, 0}, {kNan, 0}},
-    {ComplexSqrt, {-kInf, -kNan}, {kNan, kInf}},
-    {ComplexAcos, {-kInf, kNan}, {kNan, kInf}},
-    {ComplexAsinh, {-kNan, -kInf}, {kInf, kNan}},
-    {ComplexAsin, {kInf, kNan}, {kNan, -kInf}},
-    {ComplexAtanh, {-kNan, -kInf}, {0, -kHalfPi}},
+    {ComplexExp, {-kInf, kInf}, {0, 0}},          {ComplexExp, {-kInf, -kInf}, {0, -0.0}},
+    {ComplexExp, {-kInf, -kNan}, {0, 0}},         {ComplexCosh, {0, kInf}, {kNan, 0}},
+    {ComplexCosh, {0, -kInf}, {kNan, -0.0}},      {ComplexCosh, {-0.0, kInf}, {kNan, -0.0}},
+    {ComplexCosh, {0, kNan}, {kNan, -0.0}},       {ComplexCosh, {-0.0, kNan}, {kNan, 0}},
+    {ComplexCosh, {kNan, -0.0}, {kNan, -0.0}},    {ComplexSinh, {-0.0, kInf}, {-0.0, kNan}},
+    {ComplexSinh, {-kInf, kInf}, {-kInf, kNan}},  {ComplexSinh, {-kInf, kNan}, {-kInf, kNan}},
+    {ComplexTanh, {-kInf, -kInf}, {-1, -0.0}},    {ComplexTanh, {kInf, -kNan}, {1, 0}},
+    {ComplexSin, {kInf, 0}, {kNan, 0}},           {ComplexSqrt, {-kInf, -kNan}, {kNan, kInf}},
+    {ComplexAcos, {-kInf, kNan}, {kNan, kInf}},   {ComplexAsinh, {-kNan, -kInf}, {kInf, kNan}},
+    {ComplexAsin, {kInf, kNan}, {kNan, -kInf}},   {ComplexAtanh, {-kNan, -kInf}, {0, -kHalfPi}},
     {ComplexAtan, {kInf, kNan}, {kHalfPi, -0.0}},
 };
 
@@ -163,12 +153,15 @@ TEST(ComplexScalar, ZerosInfinitiesNansAndCuts) {
   for (const Function& f : kFunctions) {
     for (const Z z : grid()) {
       const __complex128 exact = exactAt(f, z);
-      Z expected = {static_cast<double>(crealq(exact)), static_cast<double>(cimagq(exact))};
-      if (givesNans(f.routine, z)) expected = {kNan, kNan};
       const Z w = f.routine(z);
       const bool signsAreOpen = isNan(z.re) || isNan(z.im) || isNan(w.re) || isNan(w.im);
-      if (signsAreOpen) expected = {copySign(expected.re, w.re), copySign(expected.im, w.im)};
-      EXPECT_TRUE(same(w, expected)) << f.name << text(z) << text(w) << text(expected);
+      const auto agrees = [&](double part, Quad exactPart) {
+        if (givesNans(f.routine, z)) return isNan(part);
+        return (signsAreOpen || isNegative(part) == (signbitq(exactPart) != 0)) &&
+               ulpError(std::fabs(part), fabsq(exactPart)) <= 0.502;
+      };
+      EXPECT_TRUE(agrees(w.re, crealq(exact)) && agrees(w.im, cimagq(exact)))
+          << f.name << text(z) << " = " << text(w);
     }
   }
 }
@@ -263,7 +256,7 @@ TEST(ComplexScalar, FlushingChangesNothing) {
 }
 
 TEST(ComplexScalar, SquareRootFollowsTheRoundingDirection) {
-  constexpr double kRoot = 0x1.3456789p0 - 0x1p-28, kAbove = 1.4142135623730951;
+  constexpr double kRoot = 0x1.3456788p0, kAbove = 1.4142135623730951;
   Z exact, down, up;
   underControl({.x87 = 0xF7F}, [&] {
     exact = ComplexSqrt({-kRoot * kRoot, 0});

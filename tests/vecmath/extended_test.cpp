@@ -40,14 +40,14 @@ template <class T>
 void expectWithin(double bound, const char* name, Extended (*routine)(T), Quad (*exact)(Quad),
                   std::initializer_list<Range> ranges) {
   std::mt19937_64 random(1);
-  Worst<Extended> worst;
+  Worst<Extended> largest;
   for (const Range& range : ranges) {
     for (int i = 0; i < kCount; ++i) {
       const T x = static_cast<T>(range.draw(random));
-      worst.take(errorOf(routine(x), exact(x)), x);
+      largest.take(errorOf(routine(x), exact(x)), x);
     }
   }
-  EXPECT_LE(worst.error, bound) << name << " at " << std::hexfloat << worst.x;
+  EXPECT_LE(largest.error, bound) << name << " at " << std::hexfloat << largest.x;
 }
 
 TEST(Extended, ExponentialsAreNearlyRoundedCorrectly) {
@@ -70,20 +70,21 @@ TEST(Extended, CircularFunctionsAreNearlyRoundedCorrectly) {
 TEST(Extended, AnglesNextToQuarterTurnsKeepTheirDigits) {
   std::vector<double> angles = {std::ldexp(6381956970095103.0, 797)};  // the closest of all
   for (int k = 1; k < 22000; ++k) angles.push_back(static_cast<double>(k * M_PI_2q));
-  Worst<double> worst;
+  Worst<double> largest;
   for (const double x : angles) {
     Extended sine, cosine;
     ScalarSinCosL(x, &sine, &cosine);
-    worst.take(std::max(errorOf(sine, sinq(x)), errorOf(cosine, cosq(x))), x);
+    largest.take(std::max(errorOf(sine, sinq(x)), errorOf(cosine, cosq(x))), x);
   }
-  EXPECT_WITHIN(0.51, worst);
+  EXPECT_WITHIN(0.51, largest);
 }
 
 TEST(Extended, LogarithmsAreNearlyRoundedCorrectly) {
   constexpr Range kAboveOne = {0x1p-63, 1, 1}, kBelowOne = {-0x1p-64, -0.9, 1};
   constexpr Range kSmall = {0x1p-80, 0.99}, kMiddle = {1, 0x1p80}, kLarge = {2, kMax / 2};
-  expectWithin(0.51, "log", ScalarLogL, logq,
-               {kAboveOne, kBelowOne, kLarge, {kLeast, 1}, {kLeast, 0x1p-16380L}, {kMax / 2, 0x1.fp16383L}});
+  expectWithin(
+      0.51, "log", ScalarLogL, logq,
+      {kAboveOne, kBelowOne, kLarge, {kLeast, 1}, {kLeast, 0x1p-16380L}, {kMax / 2, 0x1.fp16383L}});
   expectWithin(0.51, "log1p", ScalarLog1pL, log1pq,
                {kSmall, kMiddle, kLarge, {-0x1p-80, -0.99}, {0x1p-64, 1, -1}});
   expectWithin(0.51, "asinh", ScalarAsinhL, asinhq, {kSmall, kMiddle, kLarge, {-0.001, -100}});
@@ -92,23 +93,26 @@ TEST(Extended, LogarithmsAreNearlyRoundedCorrectly) {
 }
 
 TEST(Extended, ArcsAreNearlyRoundedCorrectly) {
-  const auto ranges = {Range{0x1p-80, 1}, {0.005, 1},           {-0x1p-50, -1},
+  const auto ranges = {Range{0x1p-80, 1}, {0.005, 1},          {-0x1p-50, -1},
                        {-0.1, -1},        {-0x1p-64, -0.5, 1}, {0x1p-64, 0.5, -1}};
   expectWithin(0.502, "asin", ScalarAsinL, asinq, ranges);
   expectWithin(0.502, "acos", ScalarAcosL, acosq, ranges);
   expectWithin(0.502, "atan", ScalarAtanL, atanq, {{0x1p-80, 0x1p80}, {-0.005, -200}});
 
   std::mt19937_64 random(1);
-  Worst<Extended> worst;
-  for (const Range& range : {Range{0.01, 1}, {1, 0x1p90}, {kLeast, 0x1p-16350L},
-                             {0x1p16350L, kMax / 2}, {0x1p-8000L, 0x1p8000L}}) {
+  Worst<Extended> largest;
+  for (const Range& range : {Range{0.01, 1},
+                             {1, 0x1p90},
+                             {kLeast, 0x1p-16350L},
+                             {0x1p16350L, kMax / 2},
+                             {0x1p-8000L, 0x1p8000L}}) {
     for (int i = 0; i < kCount; ++i) {
       const Extended x = range.draw(random) * (i & 1 ? -1 : 1);
       const Extended y = range.draw(random) * (i & 2 ? -1 : 1);
-      worst.take(errorOf(ScalarAtan2L(y, x), atan2q(y, x)), x, y);
+      largest.take(errorOf(ScalarAtan2L(y, x), atan2q(y, x)), x, y);
     }
   }
-  EXPECT_WITHIN(0.502, worst);
+  EXPECT_WITHIN(0.502, largest);
 }
 
 bool same(Extended a, Extended b) {

@@ -4,7 +4,7 @@
 // odd terms of the series of e^r stand apart, so that e^-x costs little more.
 #include "vecmath/complex/scalar/extended.h"
 #include "vecmath/complex/scalar/reduction.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {

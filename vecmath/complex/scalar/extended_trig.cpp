@@ -23,7 +23,8 @@ struct Circular {
 inline Circular circular(double x) {
   double angle[2] = {x, 0};
   const int quarters = std::fabs(x) < kLarge ? 0 : TrigReduceLarge(x, angle);
-  const long double steps = nearestInteger(static_cast<long double>(angle[0]) * trig::kStepsPerUnit);
+  const long double steps =
+      nearestInteger(static_cast<long double>(angle[0]) * trig::kStepsPerUnit);
   Number reduced = exactSum(angle[0] - steps * kAngleStep[0], -steps * kAngleStep[1]);
   reduced.low += angle[1] - steps * kAngleStep[2];
 

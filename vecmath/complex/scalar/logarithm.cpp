@@ -64,7 +64,7 @@ Complex<double> ComplexSqrt(Complex<double> z) {
   const auto [x, y] = z;
   if (isFinite(x) && isFinite(y)) return ComplexSqrtCore(z);
   if (isInfinite(y)) return {kInf, y};
-  if (isNan(x)) return nans(z);
+  if (!isInfinite(x)) return nans(z);
   if (isNan(y)) return isNegative(x) ? Complex<double>{y * y, kInf} : Complex<double>{kInf, y * y};
   if (isNegative(x)) return {0, copySign(kInf, y)};
   return {kInf, copySign(0.0, y)};

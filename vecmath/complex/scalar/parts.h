@@ -4,7 +4,7 @@
 #include <cfenv>
 
 #include "vecmath/complex/scalar/routines.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud::parts {
 
