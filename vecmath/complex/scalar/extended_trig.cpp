@@ -3,7 +3,7 @@
 // x = k * pi/64 + r, and sin x = S cos r + C sin r with the sine S and the cosine C of k steps from
 // a table. Their heads and that of r have exact products; what is left over is small.
 //
-// Worst error measured: 0.501 units of the 64th bit.
+// Worst error measured: 0.502 units of the 64th bit.
 #include "vecmath/complex/scalar/extended.h"
 #include "vecmath/complex/scalar/reduction.h"
 #include "vecmath/real/trig.h"
