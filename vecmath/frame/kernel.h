@@ -20,6 +20,10 @@ constexpr float VecCostNone = 1111;  // in a CostTable: the function has no figu
 
 #define RUD_TYPE_s float
 #define RUD_TYPE_d double
+#define RUD_TYPE_c VecComplexSingle
+#define RUD_TYPE_z VecComplexDouble
+#define RUD_PART_c float
+#define RUD_PART_z double
 
 #define RUD_LOW_s _21
 #define RUD_LOW_d _50
@@ -65,16 +69,29 @@ constexpr float VecCostNone = 1111;  // in a CostTable: the function has no figu
   RUD_UNARY_ALL(t, name, kernel, cost, kernelHA, costHA, kernel, cost)
 #define RUD_UNARY(t, name, kernel, cost) RUD_UNARY_HA(t, name, kernel, cost, kernel, cost)
 
-#define RUD_BINARY_HA(t, name, kernel, cost, kernelHA, costHA)                                  \
-  RUD_FUNCTION(t, name, kernel, cost, kernelHA, costHA, kernel, cost,                           \
+#define RUD_BINARY_ALL(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP)           \
+  RUD_FUNCTION(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP,                   \
                (std::int32_t n, const RUD_TYPE_##t* a, const RUD_TYPE_##t* b, RUD_TYPE_##t* r), \
                (n, a, b, r))
+#define RUD_BINARY_HA(t, name, kernel, cost, kernelHA, costHA) \
+  RUD_BINARY_ALL(t, name, kernel, cost, kernelHA, costHA, kernel, cost)
+#define RUD_BINARY_EP(t, name, kernel, cost, kernelEP, costEP) \
+  RUD_BINARY_ALL(t, name, kernel, cost, kernel, cost, kernelEP, costEP)
 #define RUD_BINARY(t, name, kernel, cost) RUD_BINARY_HA(t, name, kernel, cost, kernel, cost)
 
 #define RUD_TWO_RESULTS(t, name, kernel, cost)                                                \
   RUD_ONE_KERNEL(t, name, kernel, cost,                                                       \
                  (std::int32_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* r1, RUD_TYPE_##t* r2), \
                  (n, a, r1, r2))
+
+#define RUD_COMPLEX_TO_REAL_HA(t, name, kernel, cost, kernelHA, costHA) \
+  RUD_FUNCTION(t, name, kernel, cost, kernelHA, costHA, kernel, cost,   \
+               (std::int32_t n, const RUD_TYPE_##t* a, RUD_PART_##t* r), (n, a, r))
+#define RUD_COMPLEX_TO_REAL(t, name, kernel, cost) \
+  RUD_COMPLEX_TO_REAL_HA(t, name, kernel, cost, kernel, cost)
+#define RUD_REAL_TO_COMPLEX(t, name, kernel, cost)                                                \
+  RUD_ONE_KERNEL(t, name, kernel, cost, (std::int32_t n, const RUD_PART_##t* a, RUD_TYPE_##t* r), \
+                 (n, a, r))
 
 // The exponent is one value for the whole array.
 #define RUD_SCALAR_EXPONENT(t, name, kernel, cost)                                         \
