@@ -13,6 +13,7 @@
 
 #include "include/rud/vecmath.h"
 #include "vecmath/frame/report.h"
+#include "vecmath/frame/widest.h"
 
 namespace rud {
 constexpr float VecCostNone = 1111;  // in a CostTable: the function has no figure
@@ -34,29 +35,41 @@ constexpr float VecCostNone = 1111;  // in a CostTable: the function has no figu
 #define RUD_FAST_c _11
 #define RUD_FAST_z _26
 
-#define RUD_JOIN(a, b) RUD_JOIN_(a, b)
-#define RUD_JOIN_(a, b) a##b
-
 // The two high-accuracy names are one entry.
-#define RUD_FUNCTION(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP, parameters, \
-                     arguments)                                                                 \
-  extern "C" {                                                                                  \
-  RUD_API extern decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab;     \
-  RUD_API extern decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab;     \
-  constinit decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab = {       \
-      kernelLA, kernelHA, kernelEP};                                                            \
-  constinit decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab = {       \
-      costLA, costHA, costEP};                                                                  \
-  RUD_API void RUD_JOIN(_qor##t##name, RUD_LOW_##t) parameters {                                \
-    rud_qor_kernel_##t##name##_ttab[0] arguments;                                               \
-  }                                                                                             \
-  RUD_API void _qor##t##name parameters { rud_qor_kernel_##t##name##_ttab[1] arguments; }       \
-  RUD_API void RUD_JOIN(_qor##t##name, RUD_FAST_##t) parameters {                               \
-    rud_qor_kernel_##t##name##_ttab[2] arguments;                                               \
-  }                                                                                             \
-  RUD_API void _qor##t##name##_HA parameters __attribute__((alias("_qor" #t #name)));           \
-  }                                                                                             \
+#define RUD_ENTRIES(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP, parameters, \
+                    arguments)                                                                 \
+  extern "C" {                                                                                 \
+  RUD_API extern decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab;    \
+  RUD_API extern decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab;    \
+  constinit decltype(rud_qor_kernel_##t##name##_ttab) rud_qor_kernel_##t##name##_ttab = {      \
+      kernelLA, kernelHA, kernelEP};                                                           \
+  constinit decltype(rud_qor_kernel_##t##name##_ctab) rud_qor_kernel_##t##name##_ctab = {      \
+      costLA, costHA, costEP};                                                                 \
+  RUD_API void RUD_JOIN(_qor##t##name, RUD_LOW_##t) parameters {                               \
+    rud_qor_kernel_##t##name##_ttab[0] arguments;                                              \
+  }                                                                                            \
+  RUD_API void _qor##t##name parameters { rud_qor_kernel_##t##name##_ttab[1] arguments; }      \
+  RUD_API void RUD_JOIN(_qor##t##name, RUD_FAST_##t) parameters {                              \
+    rud_qor_kernel_##t##name##_ttab[2] arguments;                                              \
+  }                                                                                            \
+  RUD_API void _qor##t##name##_HA parameters __attribute__((alias("_qor" #t #name)));          \
+  }                                                                                            \
   static_assert(true)  // takes the semicolon
+
+// A source that is compiled for several widths has its exported names at 16 bytes. At the others it
+// gives its kernels alone.
+#if RUD_BYTES > 16
+#define RUD_FUNCTION(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, ...) \
+  RUD_WIDE_KERNELS(t##name, kernelLA, kernelHA, kernelEP)
+#elif defined(RUD_WIDEST)
+#define RUD_FUNCTION(t, name, kernelLA, costLA, kernelHA, costHA, kernelEP, costEP, ...) \
+  RUD_DECLARE_WIDE_KERNELS(t##name);                                                     \
+  RUD_ENTRIES(t, name, RUD_WIDEST_KERNEL(t##name, 0, kernelLA), costLA,                  \
+              RUD_WIDEST_KERNEL(t##name, 1, kernelHA), costHA,                           \
+              RUD_WIDEST_KERNEL(t##name, 2, kernelEP), costEP, __VA_ARGS__)
+#else
+#define RUD_FUNCTION RUD_ENTRIES
+#endif
 
 // One kernel for every accuracy.
 #define RUD_ONE_KERNEL(t, name, kernel, cost, parameters, arguments) \
