@@ -162,6 +162,22 @@ TEST(ComplexDiv, LastBitDependsOnThePartnerInWholeFoursOnly) {
   }
 }
 
+// The x87 unit, which takes over beside a zero, rounds to nearest whatever the caller has set.
+TEST(ComplexMulByConj, LastBitDependsOnThePartner) {
+  const struct {
+    int n, zero;
+    std::vector<int> partners;
+  } cases[] = {{2, 1, {0}}, {3, 0, {1, 2}}, {3, 1, {0}},
+               {5, 0, {1}}, {39, 14, {15}}, {39, 36, {37, 38}}};
+  for (const auto& [n, zero, partners] : cases) {
+    std::vector<Z> r(n, {1, 1e-10}), expected(n, {1 + DBL_EPSILON, 0});
+    r[zero] = expected[zero] = {0, 0};
+    for (const int i : partners) expected[i].re = 1;
+    underControl(kUpward, [&] { _qorzMulByConj(r.size(), r.data(), r.data(), r.data()); });
+    EXPECT_EQ(r, expected) << zero << " of " << n;
+  }
+}
+
 TEST(ComplexProducts, FollowTheCallersControlButForZMul) {
   const auto x = scattered(1e-320, 1e308, 50, 1), y = scattered(0.1, 10.0, 50, 2);
   expectControlWithoutEffect(_qorzMul, x, y);
