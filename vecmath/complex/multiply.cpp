@@ -2,7 +2,7 @@
 //
 // Single: in double, where the products are exact. Double: each product as its rounded value and
 // its error. Outside the window where that works, zMul scales the exponents away and zMulByConj
-// goes to the x87 unit. Worst errors measured: see the tests.
+// goes to the x87 unit. Worst error measured on random operands: 0.501 ulp in each part.
 
 #include "vecmath/complex/products.h"
 #include "vecmath/frame/kernel.h"

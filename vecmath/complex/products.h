@@ -1,5 +1,4 @@
-// For the complex kernels: exact products over lanes, and what products and quotients make of
-// infinite parts.
+// For the complex kernels: exact products, and what products and quotients make of infinite parts.
 #pragma once
 
 #include "vecmath/complex/blocks.h"
