@@ -331,9 +331,14 @@ inline PairsOf<Floats> lookUp(const float (*rows)[kColumns], const Places<float>
   return {RUD_MM(shuffle_ps)(rows01, rows23, 0x88), RUD_MM(shuffle_ps)(rows01, rows23, 0xDD)};
 }
 
-// The places being the low bits of the lanes under a mask.
+// The places being the low bits of the lanes under a mask. Those of wide registers go through
+// memory: that takes longer, but leaves the vector units to a formula that reads little.
 inline auto lookUp(const auto* table, Longs index, unsigned mask) {
-  return lookUp(table, Places<>(index, mask));
+  if constexpr (RUD_BYTES == 16) return lookUp(table, Places<>(index, mask));
+  index &= mask;
+  asm("" : "+m"(index));
+  const auto* words = reinterpret_cast<const unsigned*>(&index);
+  return lookUp(table, Places<>([words](int lane) { return words[2 * lane]; }));
 }
 
 }  // namespace rud

@@ -50,11 +50,11 @@ inline Parts partsOf(Doubles x) {
   const UnsignedLongs pattern = (UnsignedLongs)magnitude(x);
   const auto k = (UnsignedLongs)highProduct((UnsignedShorts)(pattern >> 52), 21846);  // a third
   const Longs row = (Longs)((pattern >> 46) - 3 * 64 * k);
-  const Pairs power = lookUp(Power<kThirds>::kRows, row, 0xFF);
+  const Pairs power = lookUp(Power<kThirds>::kRows, Places<>(row, 0xFF));
 
   constexpr std::int64_t kOne = 0x3FF0000000000000, kWithinPart = (std::int64_t{1} << 46) - 1;
   const Doubles fromMiddle = fromBits((bits(x) & kWithinPart) | kOne) - (1 + 0x1p-7);
-  const Doubles t = fromMiddle * lookUp(kReciprocals, row, 63);
+  const Doubles t = fromMiddle * lookUp(kReciprocals, Places<>(row, 63));
 
   Longs head = bits(power.second) + kThirds * ((Longs)k << 52);
   if (kThirds % 2) head |= bits(x) & INT64_MIN;

@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <limits>
+#include <type_traits>
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
@@ -52,21 +53,24 @@ RUD_LOOP double lnGamma(double x) {
 
 namespace {
 
-inline Doubles lnGammaOf(Doubles x) { return rounded(lnGamma<gamma::Exact>(x)); }
-inline Floats lnGammaOf(Floats x) { return inDoubles(x, lnGamma<gamma::Single>); }
+inline Doubles lnGammaOf(Doubles x, auto formula) { return rounded(formula(x)); }
+inline Floats lnGammaOf(Floats x, auto formula) { return inDoubles(x, formula); }
 
 template <class T>
 struct LnGamma {
   static constexpr bool kDouble = sizeof(T) == 8;
+  using Accuracy = std::conditional_t<kDouble, gamma::Exact, gamma::Single>;
   static constexpr const char* kName = kDouble ? "vdLGamma" : "vsLGamma";
   static constexpr T kOverflow = kDouble ? 0x1.754d9278b51a8p+1014 : 0x1.895f1cp+121;
 
   static int fast(Lanes<T> x, Lanes<T>& y) {
+    if (!outside(x, gamma::kFirstInRows, gamma::kBeyondRows)) [[likely]] {
+      y = lnGammaOf(x, gamma::inRows<Accuracy>);
+      return 0;
+    }
     const int huge = setAside(x, beyond(x, kOverflow));
-    y = lnGammaOf(x);
+    y = lnGammaOf(x, lnGamma<Accuracy>);
     const int marked = mask(x < std::numeric_limits<T>::min());
-    if (!marked) [[likely]]
-      return huge;
     // Of the negative arguments only the poles and the neighbours of the zeros.
     return huge | (marked & ~(mask(x < T{0}) & ~outside(magnitude(y), kNearZero, kInfinity<T>)));
   }

@@ -36,6 +36,7 @@ inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Lon
   static_assert(std::has_single_bit(unsigned{kRows}) && kColumns % 2 == 0);
   const Places<> at(index, kRows - 1);
   LaneRows<kColumns> rows;
+#pragma GCC unroll 8
   for (int i = 0; i < kColumns; i += 2) {
     const Pairs pairs = lookUp(table, at, i);
     rows.column[i] = pairs.first;
