@@ -114,7 +114,7 @@ TEST(ComplexScalar, EachPartIsNearlyRoundedCorrectly) {
   }
 }
 
-// Where the C standard leaves a sign open, or we differ from it. The reference is not asked there.
+// Beside a NaN or at an infinite angle the C standard leaves some signs open.
 const struct {
   Routine routine;
   Z z, result;

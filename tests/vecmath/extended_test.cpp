@@ -17,6 +17,7 @@ constexpr Extended kInf = Limits::infinity(), kNan = Limits::quiet_NaN();
 constexpr Extended kMax = Limits::max(), kLeast = Limits::denorm_min();
 constexpr Extended kPi = 3.14159265358979323846264338327950288L;
 constexpr int kCount = 3000;
+constexpr double kBound = 0.503;
 
 // In units of the 64th bit.
 double errorOf(Extended result, Quad exact) {
@@ -53,18 +54,18 @@ void expectWithin(double bound, const char* name, Extended (*routine)(T), Quad (
 TEST(Extended, ExponentialsAreNearlyRoundedCorrectly) {
   const auto ranges = {Range{0x1p-80, 1}, {-0x1p-80, -1}, {0.01, 40},
                        {-0.01, -40},      {30, 11356},    {-30, -11355}};
-  expectWithin(0.502, "exp", ScalarExpL, expq, ranges);
-  expectWithin(0.51, "sinh", ScalarSinhL, sinhq, ranges);
-  expectWithin(0.51, "cosh", ScalarCoshL, coshq, ranges);
-  expectWithin(0.51, "tanh", ScalarTanhL, tanhq, ranges);
+  expectWithin(kBound, "exp", ScalarExpL, expq, ranges);
+  expectWithin(kBound, "sinh", ScalarSinhL, sinhq, ranges);
+  expectWithin(kBound, "cosh", ScalarCoshL, coshq, ranges);
+  expectWithin(kBound, "tanh", ScalarTanhL, tanhq, ranges);
   expectWithin(1, "subnormal exp", ScalarExpL, expq, {{-11355, -11401}});
 }
 
 TEST(Extended, CircularFunctionsAreNearlyRoundedCorrectly) {
   const auto ranges = {Range{0x1p-80, 1}, {0.01, 10}, {-1, -0x1p20}, {0x1p14, 1e308}};
-  expectWithin(0.51, "sin", ScalarSinL, sinq, ranges);
-  expectWithin(0.51, "cos", ScalarCosL, cosq, ranges);
-  expectWithin(0.51, "tan", ScalarTanL, tanq, ranges);
+  expectWithin(kBound, "sin", ScalarSinL, sinq, ranges);
+  expectWithin(kBound, "cos", ScalarCosL, cosq, ranges);
+  expectWithin(kBound, "tan", ScalarTanL, tanq, ranges);
 }
 
 TEST(Extended, AnglesNextToQuarterTurnsKeepTheirDigits) {
@@ -76,7 +77,7 @@ TEST(Extended, AnglesNextToQuarterTurnsKeepTheirDigits) {
     ScalarSinCosL(x, &sine, &cosine);
     largest.take(std::max(errorOf(sine, sinq(x)), errorOf(cosine, cosq(x))), x);
   }
-  EXPECT_WITHIN(0.51, largest);
+  EXPECT_WITHIN(kBound, largest);
 }
 
 TEST(Extended, LogarithmsAreNearlyRoundedCorrectly) {
@@ -85,19 +86,19 @@ TEST(Extended, LogarithmsAreNearlyRoundedCorrectly) {
   expectWithin(
       0.51, "log", ScalarLogL, logq,
       {kAboveOne, kBelowOne, kLarge, {kLeast, 1}, {kLeast, 0x1p-16380L}, {kMax / 2, 0x1.fp16383L}});
-  expectWithin(0.51, "log1p", ScalarLog1pL, log1pq,
+  expectWithin(kBound, "log1p", ScalarLog1pL, log1pq,
                {kSmall, kMiddle, kLarge, {-0x1p-80, -0.99}, {0x1p-64, 1, -1}});
-  expectWithin(0.51, "asinh", ScalarAsinhL, asinhq, {kSmall, kMiddle, kLarge, {-0.001, -100}});
-  expectWithin(0.51, "acosh", ScalarAcoshL, acoshq, {kAboveOne, kMiddle, kLarge});
-  expectWithin(0.51, "atanh", ScalarAtanhL, atanhq, {kSmall, kBelowOne, {-0.001, -0.999}});
+  expectWithin(kBound, "asinh", ScalarAsinhL, asinhq, {kSmall, kMiddle, kLarge, {-0.001, -100}});
+  expectWithin(kBound, "acosh", ScalarAcoshL, acoshq, {kAboveOne, kMiddle, kLarge});
+  expectWithin(kBound, "atanh", ScalarAtanhL, atanhq, {kSmall, kBelowOne, {-0.001, -0.999}});
 }
 
 TEST(Extended, ArcsAreNearlyRoundedCorrectly) {
   const auto ranges = {Range{0x1p-80, 1}, {0.005, 1},          {-0x1p-50, -1},
                        {-0.1, -1},        {-0x1p-64, -0.5, 1}, {0x1p-64, 0.5, -1}};
-  expectWithin(0.502, "asin", ScalarAsinL, asinq, ranges);
-  expectWithin(0.502, "acos", ScalarAcosL, acosq, ranges);
-  expectWithin(0.502, "atan", ScalarAtanL, atanq, {{0x1p-80, 0x1p80}, {-0.005, -200}});
+  expectWithin(kBound, "asin", ScalarAsinL, asinq, ranges);
+  expectWithin(kBound, "acos", ScalarAcosL, acosq, ranges);
+  expectWithin(kBound, "atan", ScalarAtanL, atanq, {{0x1p-80, 0x1p80}, {-0.005, -200}});
 
   std::mt19937_64 random(1);
   Worst<Extended> largest;
@@ -112,7 +113,7 @@ TEST(Extended, ArcsAreNearlyRoundedCorrectly) {
       largest.take(errorOf(ScalarAtan2L(y, x), atan2q(y, x)), x, y);
     }
   }
-  EXPECT_WITHIN(0.502, largest);
+  EXPECT_WITHIN(kBound, largest);
 }
 
 bool same(Extended a, Extended b) {

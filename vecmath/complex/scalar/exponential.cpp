@@ -56,8 +56,8 @@ Complex<double> ComplexCosh(Complex<double> z) {
   const auto [x, y] = z;
   if (isZero(y)) return result(ScalarCoshL(x), isNan(x) ? y : zeroOfProduct(x, y));
   if (isFinite(y)) {
-    const auto [sinh, cosh] = sinhCosh(x);
     const auto [sin, cos] = sinCos(y);
+    const auto [sinh, cosh] = sinhCosh(x);
     return result(cosh * cos, sinh * sin);
   }
   if (isZero(x)) return {noAngle(y), isNan(y) ? -x : zeroOfProduct(x, y)};
@@ -68,8 +68,8 @@ Complex<double> ComplexSinh(Complex<double> z) {
   const auto [x, y] = z;
   if (isZero(y)) return result(ScalarSinhL(x), y);
   if (isFinite(y)) {
-    const auto [sinh, cosh] = sinhCosh(x);
     const auto [sin, cos] = sinCos(y);
+    const auto [sinh, cosh] = sinhCosh(x);
     return result(sinh * cos, cosh * sin);
   }
   return {isZero(x) || isInfinite(x) ? x : noAngle(y), noAngle(y)};
