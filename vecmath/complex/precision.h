@@ -83,7 +83,7 @@ inline int deliver(Doubles x, Doubles& result) {
 }
 
 // The relative error of a formula over Sums stays below this.
-constexpr double kDoubt = 0x1p-61;
+constexpr double kDoubt = 0x1p-60;
 
 inline int deliver(Sum x, Doubles& result) {
   const Doubles doubt = kDoubt * x.high;
