@@ -41,7 +41,7 @@ double zeroOfProduct(double a, double b) { return isNegative(a) == isNegative(b)
 Complex<double> ComplexExp(Complex<double> z) {
   const auto [x, y] = z;
   if (isZero(y)) return result(ScalarExpL(x), y);
-  if (isFinite(y)) {
+  if (std::isfinite(y)) {
     const auto [sin, cos] = sinCos(y);
     const long double size = ScalarExpL(x);
     return result(size * cos, size * sin);
@@ -55,7 +55,7 @@ Complex<double> ComplexExp(Complex<double> z) {
 Complex<double> ComplexCosh(Complex<double> z) {
   const auto [x, y] = z;
   if (isZero(y)) return result(ScalarCoshL(x), isNan(x) ? y : zeroOfProduct(x, y));
-  if (isFinite(y)) {
+  if (std::isfinite(y)) {
     const auto [sin, cos] = sinCos(y);
     const auto [sinh, cosh] = sinhCosh(x);
     return result(cosh * cos, sinh * sin);
@@ -67,7 +67,7 @@ Complex<double> ComplexCosh(Complex<double> z) {
 Complex<double> ComplexSinh(Complex<double> z) {
   const auto [x, y] = z;
   if (isZero(y)) return result(ScalarSinhL(x), y);
-  if (isFinite(y)) {
+  if (std::isfinite(y)) {
     const auto [sin, cos] = sinCos(y);
     const auto [sinh, cosh] = sinhCosh(x);
     return result(sinh * cos, cosh * sin);
@@ -79,7 +79,7 @@ Complex<double> ComplexTanh(Complex<double> z) {
   const auto [x, y] = z;
   if (isZero(y)) return result(ScalarTanhL(x), y);
   if (isNan(x)) return nans(z);
-  if (!isFinite(y)) {
+  if (!std::isfinite(y)) {
     if (isInfinite(x)) return {copySign(1.0, x), vanished(y)};
     return {noAngle(y), noAngle(y)};
   }

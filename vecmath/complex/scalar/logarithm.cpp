@@ -62,7 +62,7 @@ Complex<double> ComplexPow(Complex<double> a, Complex<double> b) {
 Complex<double> ComplexSqrt(Complex<double> z) {
   constexpr double kInf = kInfinity<double>;
   const auto [x, y] = z;
-  if (isFinite(x) && isFinite(y)) return ComplexSqrtCore(z);
+  if (isFinite(z)) return ComplexSqrtCore(z);
   if (isInfinite(y)) return {kInf, y};
   if (!isInfinite(x)) return nans(z);
   if (isNan(y)) return isNegative(x) ? Complex<double>{y * y, kInf} : Complex<double>{kInf, y * y};

@@ -3,14 +3,11 @@
 
 #include <cfenv>
 
+#include "vecmath/complex/elements.h"
 #include "vecmath/complex/scalar/routines.h"
 #include "vecmath/lanes/bits.h"
 
 namespace rud::parts {
-
-inline bool isFinite(double x) { return magnitudeBits(x) < kInfinityBits<double>; }
-inline bool hasNan(Complex<double> z) { return isNan(z.re) || isNan(z.im); }
-inline bool hasInfinity(Complex<double> z) { return isInfinite(z.re) || isInfinite(z.im); }
 
 // The result of a routine. A subnormal part counts as an underflow even where it is exact.
 inline Complex<double> result(long double re, long double im) {
