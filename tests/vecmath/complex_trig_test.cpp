@@ -89,7 +89,6 @@ using Precisions = testing::Types<Complex<float>, Z>;
 TYPED_TEST_SUITE(ComplexTrig, Precisions);
 
 TYPED_TEST(ComplexTrig, EachPartIsNearlyRoundedCorrectly) {
-  const Reports quiet;
   const auto arguments = finiteArguments<TypeParam>(400);
   for (const auto& f : kFunctions<TypeParam>) {
     SCOPED_TRACE(f.name);
@@ -175,7 +174,6 @@ TYPED_TEST(ComplexTrig, ReportsNameTheFunctionAndMayChangeTheResult) {
 
 TYPED_TEST(ComplexTrig, NeitherPlaceNorControlNorModeHasAnEffect) {
   const auto arguments = mixedArguments<TypeParam>();
-  const Reports quiet;
   for (const auto& f : kFunctions<TypeParam>) {
     SCOPED_TRACE(f.name);
     expectSameAtEveryLength(f.entry(), arguments);
