@@ -322,9 +322,9 @@ RUD_VEC_COMPLEX_UNARY(Tan)
 RUD_VEC_COMPLEX_UNARY(Cosh) /* (O) */
 RUD_VEC_COMPLEX_UNARY(Sinh) /* (O) */
 RUD_VEC_COMPLEX_UNARY(Tanh)
-RUD_VEC_COMPLEX_UNARY(Acos) /* real part in [0, pi] */
-RUD_VEC_COMPLEX_UNARY(Asin) /* real part in [-pi/2, pi/2] */
-RUD_VEC_COMPLEX_UNARY(Atan) /* real part in [-pi/2, pi/2] */
+RUD_VEC_COMPLEX_UNARY(Acos)  /* real part in [0, pi] */
+RUD_VEC_COMPLEX_UNARY(Asin)  /* real part in [-pi/2, pi/2] */
+RUD_VEC_COMPLEX_UNARY(Atan)  /* real part in [-pi/2, pi/2] */
 RUD_VEC_COMPLEX_UNARY(Acosh) /* real part not negative, imaginary part in [-pi, pi] */
 RUD_VEC_COMPLEX_UNARY(Asinh) /* imaginary part in [-pi/2, pi/2] */
 RUD_VEC_COMPLEX_UNARY(Atanh) /* imaginary part in [-pi/2, pi/2] */

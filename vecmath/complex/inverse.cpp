@@ -5,10 +5,9 @@
 // Fairgrieve and Tang, "Implementing the complex arcsine and arccosine functions using exception
 // handling" (1997), whose formulas for the hard regions serve everywhere.
 //
-// Worst error measured in a part: @@
+// Worst error measured in a part: single 0.5000 ulp; double 0.5008 ulp, from the scalar routines.
 
 #include "vecmath/complex/precision.h"
-#include "vecmath/complex/products.h"
 #include "vecmath/complex/scalar/routines.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/real/atan.h"
@@ -19,8 +18,8 @@ namespace {
 
 #include "tables/extended.inc"
 
-// No power in a series leaves the range.
-constexpr Window kServed = {0x1p-80, 0x1p80};
+// With parts between these limits no power in a series leaves the range.
+constexpr double kLeastPart = 0x1p-80, kPartLimit = 0x1p80;
 
 // ---- The logarithm and the angle ----
 
@@ -100,7 +99,10 @@ inline Elliptic<N> elliptic(Doubles p, Doubles q) {
 }
 
 struct Inverse {
-  static int exclude(ComplexDoubles& z) { return kServed.exclude(z); }
+  static int unserved(ComplexDoubles z) {
+    return outside(magnitude(z.re), kLeastPart, kPartLimit) |
+           outside(magnitude(z.im), kLeastPart, kPartLimit);
+  }
 };
 
 struct Acosh : Inverse {

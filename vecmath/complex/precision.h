@@ -5,10 +5,9 @@
 // go to the scalar routine, like the arguments that the formula doesn't serve.
 //
 //   struct Cosh {
-//     static int exclude(ComplexDoubles& z);        hides the lanes not served, and answers them
+//     static int unserved(ComplexDoubles z);        a mask
 //     template <class N> static ComplexLanes<N> formula(ComplexDoubles z);
 //   };
-//   struct Cos : Cosh { ... };
 #pragma once
 
 #include <cfloat>
@@ -73,16 +72,19 @@ inline Sum scaledBy(double factor, Sum x) { return {factor * x.high, factor * x.
 using arc::turnedBy;
 inline Sum turnedBy(Sum x, Doubles sign) { return {turnedBy(x.high, sign), turnedBy(x.low, sign)}; }
 
-// ---- Results; these answer the lanes that are left to the scalar routine ----
+// ---- The lanes that are left to the scalar routine, as masks ----
 
-// For single precision: it sees to overflow and underflow.
-inline int deliver(Doubles x, Doubles& result) {
-  result = x;
-  const Doubles size = magnitude(x);
-  return maskNot(either(both(size >= FLT_MIN, size <= FLT_MAX), size == 0));
+inline int neitherZeroNorWithin(Doubles x, double low, double high) {
+  return outside(magnitude(x), low, high) & mask(x != 0);
 }
 
-// The relative error of a formula over Sums stays below this.
+// Singles that overflow or underflow need their flags and reports.
+inline int deliver(Doubles x, Doubles& result) {
+  result = x;
+  return neitherZeroNorWithin(x, FLT_MIN, FLT_MAX);
+}
+
+// A bound on the relative error of a formula over Sums. The worst measured is 2^-60.2, in tanh.
 constexpr double kDoubt = 0x1p-60;
 
 inline int deliver(Sum x, Doubles& result) {
@@ -97,12 +99,7 @@ inline int deliver(Sum x, Doubles& result) {
 // -i f(iz) for an odd f that is real on the real axis: the parts change places before and after.
 template <class F>
 struct Turned {
-  static int exclude(ComplexDoubles& z) {
-    ComplexDoubles swapped = {z.im, z.re};
-    const int marked = F::exclude(swapped);
-    z = {swapped.im, swapped.re};
-    return marked;
-  }
+  static int unserved(ComplexDoubles z) { return F::unserved({z.im, z.re}); }
   template <class N>
   static ComplexLanes<N> formula(ComplexDoubles z) {
     const ComplexLanes<N> w = F::template formula<N>({z.im, z.re});
@@ -112,9 +109,9 @@ struct Turned {
 
 template <class F, class N>
 inline int byFormula(ComplexDoubles z, ComplexDoubles& w) {
-  const int excluded = F::exclude(z);
+  const int unserved = setAside(z.re, z.im, F::unserved(z));
   const ComplexLanes<N> value = F::template formula<N>(z);
-  return excluded | deliver(value.re, w.re) | deliver(value.im, w.im);
+  return unserved | deliver(value.re, w.re) | deliver(value.im, w.im);
 }
 
 template <class F, auto kCareful, AnyComplex C>
