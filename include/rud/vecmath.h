@@ -309,9 +309,9 @@ RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
  * Each part of a result is within 0.6 ulp, and the three accuracies give the same results, except:
  *   cArg in low accuracy and enhanced performance is within 2.5 ulp;
  *   Ln in enhanced performance has 11 correct bits in single and 28 in double precision;
- *   Pow and Powx are Exp(b * Ln(a)) in double precision. So the error is about |b Ln(a)| * 2^-52
- *   of the result's modulus, a part that is much smaller than the other has fewer correct digits,
- *   and 0 to the power 0 is a NaN.
+ *   Pow and Powx are Exp(b * Ln(a)) in double precision. That adds an error of about
+ *   |b Ln(a)| * 2^-52 of the modulus, so a part that is much smaller than the other may have
+ *   fewer correct digits. 0 to the power 0 is a NaN.
  *
  * Ln(0) has the real part -infinity, and CIS of an infinity is a NaN; neither is reported. cExp
  * reports an overflow only when a part of its argument has a magnitude of 512 or more.

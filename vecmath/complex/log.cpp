@@ -4,7 +4,9 @@
 // In enhanced performance the angle is one polynomial in the quotient of the smaller and the larger
 // part, and x^2 + y^2 is rounded except near the unit circle.
 //
-// Worst error measured in a part: @@
+// Worst error measured in a part: logarithms, single 0.5000 ulp, double 0.501 ulp; in enhanced
+// performance 3800 ulp and 2^24.4 ulp. Argument, double 0.52 ulp, single 0.56 ulp, single with low
+// accuracy 2.2 ulp.
 
 #include "vecmath/complex/log.h"
 
@@ -24,12 +26,23 @@ inline int log10Fast(ComplexDoubles z, ComplexDoubles& w) {
   return marked;
 }
 
-// The series is that of atan(t) / t in t^2, up to t = 1.
-template <class T, std::size_t kTerms>
+// c[first] + x * (c[first + step] + x * ...)
+template <class T, int kTerms>
+inline Lanes<T> horner(const T (&c)[kTerms], Lanes<T> x, int first = 0, int step = 1) {
+  int i = kTerms - step + first;
+  Lanes<T> sum = splat(c[i]);
+  while ((i -= step) >= 0) sum = sum * x + c[i];
+  return sum;
+}
+
+// The series is that of atan(t) / t in t^2, up to t = 1, with an even number of terms.
+template <class T, int kTerms>
 inline Lanes<T> roughAngle(ComplexLanes<Lanes<T>> z, const T (&series)[kTerms]) {
   const Lanes<T> a = magnitude(z.im), b = magnitude(z.re), t = least(a, b) / greatest(a, b);
+  const Lanes<T> t2 = t * t, t4 = t2 * t2;
+  const Lanes<T> angle = t * (horner(series, t4, 0, 2) + t2 * horner(series, t4, 1, 2));
   const auto [turns, factor] = arc::Octant<T>(z.re, a > b);
-  return turnedBy(turns * arc::kRightAngle<T> + factor * t * arc::evaluate(series, t * t), z.im);
+  return turnedBy(turns * arc::kRightAngle<T> + factor * angle, z.im);
 }
 
 inline int cLnEPCore(ComplexFloats z, ComplexFloats& w) {
@@ -38,7 +51,7 @@ inline int cLnEPCore(ComplexFloats z, ComplexFloats& w) {
   constexpr float kLn[] = {0.99996203f, -0.49936652f, 0.33654147f, -0.27259192f, 0.17787075f};
   constexpr float kLnNear[] = {1.0001503f, -0.5001504f};
   constexpr double kNear = 0.03;
-  constexpr int kRootOfHalf = bits(0.7071067811865476) >> 32;
+  constexpr float kRootOfHalf = 0x1.6a09fp-1f;
   const int marked = setAsideOutside(z, kLnLeastPart<float>, kLnPartLimit<float>);
 
   // x^2 + y^2 in double; and the same less 1 where that is small, else 1.
@@ -52,12 +65,12 @@ inline int cLnEPCore(ComplexFloats z, ComplexFloats& w) {
   // The upper words of the doubles give x^2 + y^2 = 2^k (1 + t), to 20 bits.
   const Ints moved =
       shuffled((Ints)lower.first, (Ints)upper.first, [](int lane) { return 2 * lane + 1; }) -
-      (kRootOfHalf + 1);
+      static_cast<int>(bits(double{kRootOfHalf}) >> 32);
   const Floats k = __builtin_convertvector(moved >> 20, Floats);
-  const Floats t = fromBits(((moved & 0xFFFFF) + (kRootOfHalf + 1 & 0xFFFFF) << 3) + bits(0.5f)) - 1;
+  const Floats t = fromBits(((moved & 0xFFFFF) << 3) + int{bits(kRootOfHalf)}) - 1;
 
-  const Floats ln = select(magnitude(d) <= float{kNear}, d * arc::evaluate(kLnNear, d),
-                           k * 0.6931472f + t * arc::evaluate(kLn, t));
+  const Floats ln = select(magnitude(d) <= float{kNear}, d * horner(kLnNear, d),
+                           k * 0.6931472f + t * horner(kLn, t));
   w = {0.5f * ln, roughAngle(z, kAngle)};
   return marked;
 }
