@@ -481,6 +481,18 @@ RUD_SS_DECLARE(Basic)
 
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
+/* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
+ * *mahEndPtr, into mahDistances[0], [1], ... c is mahCenter; A is mahInvCovariance, a full matrix of
+ * which the cells i * p + j with j <= i are read. Where A is not positive semi-definite, a distance
+ * may be a NaN. Weights and indices play no part; every storage code but SsStorageRows means
+ * SsStorageColumns.
+ *
+ * This serves the robust methods: the mah fields have no editor and are not checked. mahWork may
+ * lend *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and
+ * less than p numbers lent. Refuses a task without p, n, observations or their storage code. */
+RUD_API int32_t _nepdSSMahDistance(SSTask* task);
+RUD_API int32_t _nepsSSMahDistance(SSTask* task);
+
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
 
 /* ---- Missing values -------------------------------------------------------------------------- */
