@@ -9,7 +9,7 @@
 #include "include/rud/vecmath.h"
 #include "tests/support/control.h"
 #include "tests/support/reports.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 

@@ -10,7 +10,7 @@
 #include <random>
 #include <vector>
 
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 

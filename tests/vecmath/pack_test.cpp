@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "include/rud/vecmath.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "include/rud/vecmath.h"
 
-#define RUD_LOOP __attribute__((noipa))
+#define RUD_LOOP __attribute__((noipa, flatten))
 
 namespace rud {
 
