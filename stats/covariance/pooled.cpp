@@ -1,6 +1,6 @@
 // Means and covariances of groups of observations, and the covariance within all groups.
 //
-// A worker sums one group at a time, member after member, and adds the result to the pool. Sums are
+// A worker sums a group member after member, and adds the result to the pool. Sums are
 // in double for both precisions: in float they would stand still over many observations, and the
 // variance of 1000 +- 1 would cancel to 0.
 
@@ -21,10 +21,11 @@ constexpr Index kMostForRawSums = 200000;
 // Up to so many variables one thread does all the work.
 constexpr Index kMostForOneThread = 10;
 // So many members go into a cell of the products between its load and its store.
-constexpr Index kBatch = 8;
-// A group's members lie scattered, so their values are asked for so many members ahead.
-constexpr Index kAhead = 16;
-constexpr Index kCacheLine = 64;
+constexpr Index kBatch = 32;
+// A lone worker sums up to so many groups side by side, as far as their sums stay in the cache.
+constexpr Index kMostSideBySide = 16, kNumbersInCache = 1 << 15;
+// So many numbers between two workers' areas keep them out of each other's cache lines.
+constexpr Index kGap = 8;
 
 // A covariance brings its mean with it.
 struct Wanted {
@@ -54,6 +55,9 @@ std::int32_t checkFields(const SSTask& task, Wanted wanted) {
 }
 
 // ---- Who belongs to which group ----
+
+// Numbers of observations, ascending.
+using Members = std::span<const std::int32_t>;
 
 class Groups {
  public:
@@ -89,8 +93,7 @@ class Groups {
   }
 
   std::int32_t count() const { return count_; }
-  // In ascending order.
-  std::span<const std::int32_t> membersOf(Index g) const {
+  Members membersOf(Index g) const {
     return {members_.get() + (g ? groups_[g - 1].end : 0), members_.get() + groups_[g].end};
   }
   // The place among the selected groups; negative for any other.
@@ -107,6 +110,12 @@ class Groups {
 
 // ---- Sums over the included variables ----
 
+// Rows of sums, of products and of their factors have an even length, to be taken in pairs. What
+// stands in the padding meets no other cell.
+typedef double Pair __attribute__((vector_size(16)));
+Pair* pairsAt(double* row) { return reinterpret_cast<Pair*>(row); }
+constexpr std::int64_t padded(Index width) { return (std::int64_t{width} + 1) & -2; }
+
 template <class T>
 struct Data {
   const T* x;
@@ -114,117 +123,141 @@ struct Data {
   Index p;
   Steps steps;
   std::span<const Index> variables;
+  bool running;
 
   double weightOf(Index i) const { return weights ? weights[i] : 1; }
 
   void fetch(Index i, double* values) const {
     const T* const observation = x + i * steps.observation;
     if (steps.variable == 1 && std::ssize(variables) == p) {
-      for (Index j = 0; j < p; ++j) values[j] = observation[j];
+      for (Index j = 0; j + 1 < p; j += 2) {
+        pairsAt(values)[j / 2] = Pair{observation[j], observation[j + 1]};
+      }
+      if (p % 2) pairsAt(values)[p / 2] = Pair{observation[p - 1], 0};
     } else {
       for (const Index j : variables) *values++ = observation[j * steps.variable];
     }
-  }
-  void prefetch(Index i) const {
-    if (steps.variable != 1) return;
-    constexpr Index kStep = kCacheLine / sizeof(T);
-    const T* const observation = x + i * steps.observation;
-    for (Index j = 0; j < p; j += kStep) __builtin_prefetch(observation + j);
-    __builtin_prefetch(observation + p - 1);
   }
 };
 
 // Of one group or of the pool.
 struct Sums {
-  Index width;
+  Index width, stride;
   double* values;    // of w * x
-  double* products;  // about the mean, (a, b) at a * width + b for a <= b; null when not wanted
+  double* products;  // about the mean, (a, b) at a * stride + b for a <= b; null when not wanted
   double weight = 0, squaredWeight = 0, denominator = 0;
 
   void clear() const {
-    std::fill_n(values, width, 0.0);
-    if (products) std::fill_n(products, width * width, 0.0);
+    std::fill_n(values, stride, 0.0);
+    if (products) std::fill_n(products, stride * stride, 0.0);
   }
 
   void add(const Sums& group) {
     for (Index a = 0; a < width; ++a) values[a] += group.values[a];
     if (products) {
-      for (Index cell = 0; cell < width * width; ++cell) products[cell] += group.products[cell];
+      for (Index cell = 0; cell < width * stride; ++cell) products[cell] += group.products[cell];
     }
     weight += group.weight;
     denominator += group.denominator;
   }
 };
 
-// products(a, b) += left[a] * right[b] for kCount rows of both factors, one after the other.
-template <Index kCount>
-void addProducts(Index width, const double* __restrict left, const double* __restrict right,
-                 double* __restrict products) {
-  for (Index a = 0; a < width; ++a, products += width) {
-    for (Index b = a; b < width; ++b) {
-      double sum = products[b];
-      for (Index i = 0; i < kCount; ++i) sum += right[i * width + b] * left[i * width + a];
-      products[b] = sum;
+// Two rows of kPairs pairs of products stay in registers while all members go into them.
+template <int kPairs>
+void addTile(Index count, Index stride, const double* left, const double* right, double* products) {
+  Pair* const upper = pairsAt(products);
+  Pair* const lower = pairsAt(products + stride);
+  Pair sums[2][kPairs];
+  for (int k = 0; k < kPairs; ++k) sums[0][k] = upper[k], sums[1][k] = lower[k];
+  for (Index i = 0; i < count; ++i, left += stride, right += stride) {
+    for (int k = 0; k < kPairs; ++k) {
+      const Pair factors = reinterpret_cast<const Pair*>(right)[k];
+      sums[0][k] += factors * left[0];
+      sums[1][k] += factors * left[1];
+    }
+  }
+  for (int k = 0; k < kPairs; ++k) upper[k] = sums[0][k], lower[k] = sums[1][k];
+}
+
+// products(a, b) += left[a] * right[b] for count rows of both factors, one after the other.
+void addProducts(Index count, Index stride, const double* left, const double* right,
+                 double* products) {
+  constexpr decltype(&addTile<1>) kTiles[] = {addTile<1>, addTile<2>, addTile<3>, addTile<4>,
+                                              addTile<5>};
+  for (Index a = 0; a < stride; a += 2) {
+    for (Index b = a, pairs; b < stride; b += 2 * pairs) {
+      pairs = std::min((stride - b) / 2, std::ssize(kTiles));
+      kTiles[pairs - 1](count, stride, left + a, right + b, products + a * stride + b);
     }
   }
 }
 
-// For each member, step(w, left, right) finds its values in right and leaves the factors of its
-// products in both. batch is room for 2 * kBatch rows.
+// Up to kBatch further members of a group. While the mean runs, it stands in the place of the sums.
+// batch is room for 2 * kBatch rows.
 template <class T>
-void takeIn(const Data<T>& data, std::span<const std::int32_t> members, Sums& sums, double* batch,
-            auto step) {
-  const Index width = sums.width, count = std::ssize(members);
-  double* const left = batch;
-  double* const right = batch + kBatch * width;
+void takeIn(const Data<T>& data, Members members, Sums& sums, double* batch) {
+  const Index count = std::ssize(members), stride = sums.stride;
+  double* const lefts = batch;
+  double* const rights = batch + kBatch * stride;
+  Pair* const values = pairsAt(sums.values);
+  double weight = sums.weight, squaredWeight = sums.squaredWeight;
+  for (Index i = 0; i < count; ++i) data.fetch(members[i], rights + i * stride);
   for (Index i = 0; i < count; ++i) {
-    if (count - i > kAhead) data.prefetch(members[i + kAhead]);
-    const Index row = i % kBatch;
     const double w = data.weightOf(members[i]);
-    data.fetch(members[i], right + row * width);
-    step(w, left + row * width, right + row * width);
-    sums.weight += w;
-    sums.squaredWeight += w * w;
-    if (sums.products && row == kBatch - 1) addProducts<kBatch>(width, left, right, sums.products);
+    Pair* const left = pairsAt(lefts + i * stride);
+    Pair* const right = pairsAt(rights + i * stride);
+    if (data.running) {
+      const double share = 1 / (weight + w), factor = weight * w * share;
+      for (Index k = 0; k < stride / 2; ++k) {
+        const Pair x = right[k], mean = values[k];
+        right[k] = x - mean;
+        left[k] = factor * (x - mean);
+        values[k] = (weight * mean + w * x) * share;
+      }
+    } else {
+      for (Index k = 0; k < stride / 2; ++k) values[k] += left[k] = right[k] * w;
+    }
+    weight += w;
+    squaredWeight += w * w;
   }
-  for (Index row = 0; sums.products && row < count % kBatch; ++row) {
-    addProducts<1>(width, left + row * width, right + row * width, sums.products);
+  sums.weight = weight;
+  sums.squaredWeight = squaredWeight;
+  if (sums.products) addProducts(count, stride, lefts, rights, sums.products);
+}
+
+// After a group's last member.
+void finish(Sums& sums, bool running) {
+  sums.denominator = sums.weight - sums.squaredWeight / sums.weight;
+  if (running) {
+    for (Index a = 0; a < sums.width; ++a) sums.values[a] *= sums.weight;
+  } else if (sums.products) {
+    const double share = 1 / sums.weight;
+    for (Index a = 0; a < sums.width; ++a) {
+      const double mean = share * sums.values[a];
+      double* const row = sums.products + a * sums.stride;
+      for (Index b = a; b < sums.width; ++b) row[b] -= sums.values[b] * mean;
+    }
   }
 }
 
+// Groups lie mixed in memory, so one after the other would draw it all through the caches each
+// time. Here the group that lags most takes the next turn. Uses up the lists of members.
 template <class T>
-void sumRaw(const Data<T>& data, std::span<const std::int32_t> members, Sums& sums, double* batch) {
-  const Index width = sums.width;
-  double* const values = sums.values;
-  takeIn(data, members, sums, batch, [=](double w, double* __restrict left, const double* x) {
-    for (Index a = 0; a < width; ++a) values[a] += left[a] = x[a] * w;
-  });
-  if (!sums.products) return;
-  const double share = 1 / sums.weight;
-  for (Index a = 0; a < width; ++a) {
-    const double mean = share * values[a];
-    for (Index b = a; b < width; ++b) sums.products[a * width + b] -= values[b] * mean;
+void sumSideBySide(const Data<T>& data, Index count, Members* members, Sums* sums, double* batch) {
+  // There is no mean to run from before the first positive weight.
+  for (Index k = 0; data.running && k < count; ++k) {
+    const auto positive = [&](Index i) { return data.weightOf(i) > 0; };
+    members[k] = {std::ranges::find_if(members[k], positive), members[k].end()};
   }
-}
-
-// There is no mean to run from before the first positive weight.
-template <class T>
-void sumRunning(const Data<T>& data, std::span<const std::int32_t> members, Sums& sums,
-                double* batch) {
-  const Index width = sums.width;
-  double* const mean = sums.values;
-  const auto first = std::ranges::find_if(members, [&](Index i) { return data.weightOf(i) > 0; });
-  takeIn(data, {first, members.end()}, sums, batch,
-         [&](double w, double* __restrict left, double* __restrict right) {
-           const double before = sums.weight, share = 1 / (before + w), factor = before * w * share;
-           for (Index a = 0; a < width; ++a) {
-             const double x = right[a];
-             right[a] = x - mean[a];
-             left[a] = factor * right[a];
-             mean[a] = (before * mean[a] + w * x) * share;
-           }
-         });
-  for (Index a = 0; a < width; ++a) mean[a] *= sums.weight;
+  const auto nextOf = [](Members list) { return list.empty() ? INT32_MAX : list.front(); };
+  for (;;) {
+    Members* const list = std::ranges::min_element(members, members + count, {}, nextOf);
+    if (list->empty()) break;
+    const Index taken = std::min(std::ssize(*list), kBatch);
+    takeIn(data, list->first(taken), sums[list - members], batch);
+    *list = list->subspan(taken);
+  }
+  for (Index k = 0; k < count; ++k) finish(sums[k], data.running);
 }
 
 // ---- Estimates, each to the place `slot` of its array ----
@@ -248,7 +281,7 @@ void writeCovariance(const Data<T>& data, const Sums& sums, SymmetricMatrix<T> m
   const double share = 1 / sums.denominator;
   for (Index a = 0; a < sums.width; ++a) {
     for (Index b = a; b < sums.width; ++b) {
-      matrix.set(place(b), place(a), static_cast<T>(sums.products[a * sums.width + b] * share));
+      matrix.set(place(b), place(a), static_cast<T>(sums.products[a * sums.stride + b] * share));
     }
   }
 }
@@ -271,44 +304,57 @@ std::int32_t pooledCovariance(SSTask& task, std::uint64_t estimates, std::uint32
                         static_cast<const T*>(task.weights),
                         p,
                         stepsOf(wordAt(task, task.observationStoragePtr) & SsStorageRows, p, n),
-                        {variables.get(), variables.get() + width}};
+                        {variables.get(), variables.get() + width},
+                        n > kMostForRawSums};
 
-  // An area for each worker and one for the pool: the sums, a batch, the products, and a gap so
-  // that no two workers write to one cache line.
   const std::int32_t workers =
       p > kMostForOneThread ? std::min(threads.count(), groups.count()) : 1;
-  const std::int64_t productRows = wanted.pooledCovariance || wanted.groupCovariances ? width : 0;
-  const std::int64_t areaLength =
-      width * (1 + 2 * kBatch + productRows) + kCacheLine / Index{sizeof(double)};
-  const auto areas = Block<double>::take(std::int64_t{workers} + 1, areaLength);
-  if (!areas) return SsStatusNoMemory;
-  const auto emptySums = [&](Index area, bool products) {
-    double* const values = areas.get() + area * areaLength;
-    const Sums sums = {width, values, products ? values + width * (1 + 2 * kBatch) : nullptr};
+  const std::int64_t stride = padded(width),
+                     productRows = wanted.pooledCovariance || wanted.groupCovariances ? stride : 0,
+                     sumsLength = stride * (1 + productRows), batchLength = 2 * kBatch * stride;
+  const Index bundle =
+      std::clamp<std::int64_t>(kNumbersInCache / (sumsLength + 1), 1,
+                               workers > 1 ? 1 : std::min<Index>(groups.count(), kMostSideBySide));
+  const std::int64_t areaLength = batchLength + bundle * sumsLength + kGap;
+  const auto areas = Block<double>::takeZeroed(workers, areaLength);
+  const auto poolArea = Block<double>::take(sumsLength);
+  if (!areas || !poolArea) return SsStatusNoMemory;
+  const auto emptySums = [&](double* room, bool products) {
+    const Sums sums = {width, static_cast<Index>(stride), room, products ? room + stride : nullptr};
     sums.clear();
     return sums;
   };
 
-  Sums pool = emptySums(workers, wanted.pooledCovariance);
-  threads.runGrouped(groups.count(), workers, [&](std::int32_t g, std::int32_t worker) {
-    const auto members = groups.membersOf(g);
-    const Index slot = wanted.groupMeans ? groups.slotOf(g) : -1;
-    if (slot < 0 && (members.empty() || !wanted.pooledMean)) return;
-    const bool ownCovariance = slot >= 0 && wanted.groupCovariances;
-    Sums sums = emptySums(worker, ownCovariance || wanted.pooledCovariance);
-    (n <= kMostForRawSums ? sumRaw<T> : sumRunning<T>)(data, members, sums, sums.values + width);
-    sums.denominator = sums.weight - sums.squaredWeight / sums.weight;
+  Sums pool = emptySums(poolArea.get(), wanted.pooledCovariance);
+  const auto sumBundle = [&](std::int32_t index, std::int32_t worker) {
+    double* const batch = areas.get() + worker * areaLength;
+    Members members[kMostSideBySide];
+    Sums sums[kMostSideBySide];
+    Index slots[kMostSideBySide], count = 0;
+    for (Index g = index * bundle, left = bundle; left > 0 && g < groups.count(); ++g, --left) {
+      members[count] = groups.membersOf(g);
+      slots[count] = wanted.groupMeans ? groups.slotOf(g) : -1;
+      const bool selected = slots[count] >= 0;
+      if (!selected && (members[count].empty() || !wanted.pooledMean)) continue;
+      sums[count] = emptySums(batch + batchLength + count * sumsLength,
+                              wanted.pooledCovariance || (selected && wanted.groupCovariances));
+      ++count;
+    }
+    if (count > 0) sumSideBySide(data, count, members, sums, batch);
 
-    if (slot >= 0) writeMean(data, sums, task.groupMeans, slot);
-    if (ownCovariance) {
-      writeCovariance(data, sums,
-                      matrixAt<T>(task, task.groupCovariances, task.groupCovStoragePtr, p), slot);
+    for (Index k = 0; k < count; ++k) {
+      if (slots[k] >= 0) writeMean(data, sums[k], task.groupMeans, slots[k]);
+      if (slots[k] >= 0 && wanted.groupCovariances) {
+        const auto first = matrixAt<T>(task, task.groupCovariances, task.groupCovStoragePtr, p);
+        writeCovariance(data, sums[k], first, slots[k]);
+      }
+      // A group without any weight has nothing to give but the NaNs of 0 / 0.
+      if (wanted.pooledMean && (sums[k].weight != 0 || sums[k].squaredWeight != 0)) {
+        threads.runExclusive(index, worker, [&](std::int32_t, std::int32_t) { pool.add(sums[k]); });
+      }
     }
-    // A group without any weight has nothing to give but the NaNs of 0 / 0.
-    if (wanted.pooledMean && (sums.weight != 0 || sums.squaredWeight != 0)) {
-      threads.runExclusive(g, worker, [&](std::int32_t, std::int32_t) { pool.add(sums); });
-    }
-  });
+  };
+  threads.runGrouped((groups.count() - 1) / bundle + 1, workers, sumBundle);
 
   if (wanted.pooledMean) writeMean(data, pool, task.pooledMean, 0);
   if (wanted.pooledCovariance) {

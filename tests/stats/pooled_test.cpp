@@ -130,7 +130,8 @@ TYPED_TEST_SUITE(Pooled, Precisions);
 
 TYPED_TEST(Pooled, AgreesWithTheDefinitionInEveryFormAndLayout) {
   using T = TypeParam;
-  const std::vector<int> includes[] = {{1}, {1, 0, 1}, {0, 0}, {1, 1, 1, 1}, {0, 1, 5, 0, 1, 1, 1}};
+  const std::vector<int> includes[] = {
+      {1}, {1, 0, 1}, {0, 0}, {1, 1, 1, 1}, {0, 1, 5, 0, 1, 1, 1}, std::vector(13, 1)};
   for (const auto& included : includes) {
     for (int code = 0; code < 18; ++code) {
       Table<T> table = normalTable<T>(included.size(), 100 + code, code % 2);
