@@ -15,8 +15,6 @@
 
 namespace rud {
 
-int widestVectorBytes = 64;
-
 namespace {
 
 constexpr Index kChunk = 64;
@@ -178,8 +176,7 @@ const Kernels<T>& kernels() {
   constexpr std::make_integer_sequence<int, 24> kAll;
   static constexpr Kernels<T> k16 = kernels16<T>(kAll), k32 = kernels32<T>(kAll),
                               k64 = kernels64<T>(kAll);
-  if (widestVectorBytes >= 64 && processorHasAvx512()) return k64;
-  return widestVectorBytes >= 32 && processorHasAvx2() ? k32 : k16;
+  return vectorBytes >= 64 ? k64 : vectorBytes >= 32 ? k32 : k16;
 }
 
 // ---- A range of observations ----

@@ -117,9 +117,6 @@ void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>
 template <class T>
 void accumulateBlock(const Job<T>& job, std::int32_t block, std::int32_t blockCount);
 
-// For tests: no wider vectors than these. The results don't depend on it.
-extern int widestVectorBytes;
-
 template <class T>
 T* outputOf(const SSTask& task, int estimate);
 

@@ -11,14 +11,11 @@
 #ifndef RUD_RANDOM_H
 #define RUD_RANDOM_H
 
+#include <rud/api.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
-#endif
-
-#ifndef RUD_API
-#define RUD_API __attribute__((visibility("default")))
 #endif
 
 enum {

@@ -18,15 +18,12 @@
 #ifndef RUD_STATS_H
 #define RUD_STATS_H
 
+#include <rud/api.h>
 #include <rud/threads.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
-#endif
-
-#ifndef RUD_API
-#define RUD_API __attribute__((visibility("default")))
 #endif
 
 enum {

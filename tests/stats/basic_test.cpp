@@ -16,6 +16,7 @@
 #include "tests/support/allocation.h"
 #include "tests/support/reports.h"
 #include "tests/support/threads.h"
+#include "tests/support/widths.h"
 
 namespace rud {
 namespace {
@@ -304,11 +305,10 @@ TYPED_TEST(Basic, EveryProcessorGivesTheSameBits) {
          {kEverything, SsEstimateCentralMoment2 | SsEstimateCovariance}) {
       const Data<T> data = randomData<T>(19, 200, true);
       Task<T> narrow(data.p), wide(data.p);
-      for (const int bytes : {32, 64}) {
-        widestVectorBytes = 16;
-        EXPECT_EQ(narrow.run(data, estimates, method), 0);
-        widestVectorBytes = bytes;
-        EXPECT_EQ(wide.run(data, estimates, method), 0);
+      for (const int bytes : widths()) {
+        const LimitedWidth width(bytes);
+        EXPECT_EQ((bytes == 16 ? narrow : wide).run(data, estimates, method), 0);
+        if (bytes == 16) continue;
         for (int k = 0; k < kImpossible; ++k) EXPECT_EQ(narrow.outputs[k], wide.outputs[k]) << k;
       }
     }

@@ -2,8 +2,8 @@
 //
 // The processor's square root is rounded correctly and as fast as any formula. The other two need
 // more than its 53 bits: what x - sqrt(x)^2 leaves over corrects x * sqrt(x), and 1/sqrt(x) comes
-// from the processor's estimate of about 12 bits and a series in the error of that estimate, which
-// is also faster than a square root and a division.
+// from root and quotient in single precision and a series in the error of that guess. The
+// processor's own estimate would be faster, but differs from one processor to the next.
 //
 // Worst error measured: sqrt(x) 0.5 ulp, the others 0.501 ulp.
 
@@ -37,18 +37,19 @@ RUD_LOOP void sqrtLoop(std::int32_t n, const T* a, T* r, const char* name, T dom
 
 // ---- Inverse square root ----
 
-// 1/sqrt(x) with 13 significant bits and a relative error below 2^-10.6. For x = 4^k * f with f in
-// [1, 4) the processor estimates 1/sqrt(f) in single precision; k goes into the exponent.
-inline Doubles estimate(Doubles x) {
+// 1/sqrt(x) with 13 significant bits and a relative error below 2^-11.9. For x = 4^k * f with f in
+// [1, 4) it is computed for f in single precision; k goes into the exponent.
+inline Doubles firstGuess(Doubles x) {
+  constexpr std::uint64_t kOnes = 0x3F8000003F800000;  // the upper single of a lane is idle
   const UnsignedLongs pattern = (UnsignedLongs)x;
-  const UnsignedLongs f = ((pattern >> 29 & 0x00FFFFFF) ^ 0x00800000) + 0x3F800000;
-  const UnsignedLongs g = (UnsignedLongs)_mm_rsqrt_ps((Floats)f);
+  const UnsignedLongs f = ((pattern >> 29 & 0x00FFFFFF) ^ 0x00800000) + kOnes;
+  const UnsignedLongs g = (UnsignedLongs)(1 / squareRoot((Floats)f)) & 0xFFFFFFFF;
   const UnsignedLongs scale = ((0xB00FFFFFFFFFFFFF - pattern) & 0xFFE0000000000000) >> 1;
   return (Doubles)(((g << 29) + scale) & 0xFFFFFF0000000000);
 }
 
 int invSqrtFast(Doubles x, Doubles& y) {
-  const Doubles y0 = estimate(x), square = y0 * y0;
+  const Doubles y0 = firstGuess(x), square = y0 * y0;
   const Doubles upper = upperPart(x);
   const Doubles e = (1 - upper * square) - (x - upper) * square;  // 1 - x * y0^2
   const Doubles e2 = e * e;
@@ -59,14 +60,11 @@ int invSqrtFast(Doubles x, Doubles& y) {
   return outside(x, 0x1p-1022, kInfinity<double>);
 }
 
-// 1/sqrt(x) in double for a single x and its estimate.
-inline Doubles refined(Doubles x, Doubles y0) {
-  const Doubles e = 1 - x * y0 * y0;
-  return y0 + y0 * e * (0.5 + 0.375 * e);
-}
+// 1/sqrt(x) in double from its value y0 in single precision.
+inline Doubles refined(Doubles x, Doubles y0) { return y0 * (1.5 - 0.5 * x * y0 * y0); }
 
 int invSqrtFast(Floats x, Floats& y) {
-  const Floats y0 = _mm_rsqrt_ps(x);
+  const Floats y0 = 1 / squareRoot(x);
   y = narrow(refined(lowerHalf(x), lowerHalf(y0)), refined(upperHalf(x), upperHalf(y0)));
   return outside(x, 0x1p-126f, kInfinity<float>);
 }
@@ -123,10 +121,10 @@ RUD_LOOP void pow3o2Loop(std::int32_t n, const double* a, double* r) {
 }
 
 int pow3o2Fast(Floats x, Floats& y) {
-  // The powers of what lies below the normal numbers are 0, so any finite estimate serves.
-  const Floats y0 = _mm_rsqrt_ps(greatest(x, splat(0x1p-126f)));
-  const auto power = [](Doubles x, Doubles y0) { return x * x * refined(x, y0); };
-  y = narrow(power(lowerHalf(x), lowerHalf(y0)), power(upperHalf(x), upperHalf(y0)));
+  // With s^2 = x nearly, x^(3/2) = s * (3x - s^2) / 2.
+  const Floats s = squareRoot(x);
+  const auto power = [](Doubles x, Doubles s) { return s * (1.5 * x - 0.5 * s * s); };
+  y = narrow(power(lowerHalf(x), lowerHalf(s)), power(upperHalf(x), upperHalf(s)));
   y = fromBits(bits(y) | (bits(x) & INT32_MIN));  // of a zero
   return outside(x, 0, kInfinity<float>);
 }
