@@ -38,6 +38,7 @@ struct Entries;
     RUD_ENTRY(t, DFUniUserDefSearch1D)   \
     RUD_ENTRY(t, DFSearch1D)             \
     RUD_ENTRY(t, DFInterpolate1D)        \
+    RUD_ENTRY(t, DFIntegrate1D)          \
   };
 RUD_ENTRIES(s, float)
 RUD_ENTRIES(d, double)
