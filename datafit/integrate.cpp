@@ -68,7 +68,8 @@ struct Integration {
     return {results + interval * functions, 1, functions};
   }
 
-  // All return a status. values is room for what a callback gives; blocks may get none.
+  // All return a status. values is room for what a callback gives; blocks has its own for few
+  // functions.
   std::int32_t blocks(std::int64_t first, std::int64_t end, T* values) const;
   template <DfKind kKind, bool kInParts>
   std::int32_t block(std::int64_t first, std::int32_t n, const BlockOfLimits<T>& a,
@@ -101,8 +102,8 @@ std::int32_t Integration<T>::addParts(const Pieces<T, kKind, true>& pieces,
     if (callback.function) {
       status = addCallback(callback, from, to, totals, values);
     } else if (from.at != to.at) {  // rounding would give an empty part a width
-      if (rowStatus) status = rowStatus;
-      if (!rowStatus) bySpline(from, to);
+      if (rowStatus == DfStatusOk) return bySpline(from, to);
+      status = rowStatus;
     }
   };
   // A uniform partition's last point is computed, and may lie on either side of its given end.
@@ -234,7 +235,7 @@ std::int32_t integrate(const DFTask* task, std::int64_t count, GivenLimits<T> le
       .kind = kind,
       .functions = functions,
       .rowStatus = functions > 0 ? rowStatus : DfStatusOk,
-      .count = count,
+      .count = std::max<std::int64_t>(count, 0),
       .left = limitsOf(left, leftMethod),
       .right = limitsOf(right, rightMethod),
       .results = results,
