@@ -8,6 +8,7 @@
 #include <type_traits>
 
 #include "datafit/piece_ends.h"
+#include "datafit/registers.h"
 
 namespace rud {
 
@@ -62,6 +63,7 @@ class Pieces {
  private:
   static constexpr bool kSingle = std::is_same_v<T, float>;
   static constexpr bool kLowOrder = kKind == DfKindLinear || kKind == DfKindQuadratic;
+  static constexpr int kOrder = kKind == DfKindLinear ? 2 : kKind == DfKindCubic ? 4 : 3;
   // What a piece after the first is computed and added in.
   using Term = std::conditional_t<kInParts && (kLowOrder || isStep(kKind)), double, T>;
   static constexpr bool kPartialSums = kKind == DfKindCubic || (kLowOrder && !kInParts);
@@ -90,8 +92,7 @@ class Pieces {
     return {coefficientsOf<T>(task_, function), order()};
   }
   std::ptrdiff_t order() const {
-    if (kKind == DfKindGeneral) return static_cast<std::ptrdiff_t>(task_.splineOrder);
-    return kKind == DfKindLinear ? 2 : kKind == DfKindCubic ? 4 : 3;
+    return kKind == DfKindGeneral ? static_cast<std::ptrdiff_t>(task_.splineOrder) : kOrder;
   }
 
   static T onto(const T& total, T value) { return kInParts ? value + total : value; }
@@ -103,10 +104,13 @@ class Pieces {
     }
   }
 
+  // Of one cubic, or of one in each lane.
+  template <class V>
+  static V ofCubic(const V* c, V d) {
+    return (((c[3] * T(0.25) * d + c[2] * kThird) * d + c[1] * T(0.5)) * d + c[0]) * d;
+  }
   T antiderivative(const T* c, T d) const {
-    if (kKind == DfKindCubic) {
-      return (((c[3] * T(0.25) * d + c[2] * kThird) * d + c[1] * T(0.5)) * d + c[0]) * d;
-    }
+    if (kKind == DfKindCubic) return ofCubic(c, d);
     T value = 0;
     for (std::ptrdiff_t k = order(); k > 0; --k) value = (value + c[k - 1] / static_cast<T>(k)) * d;
     return value;
@@ -135,25 +139,38 @@ class Pieces {
     return wide * ((c[0] + c[1] * T(0.5) * d) + Term{c[2] * kThird} * (d * d));
   }
 
+  // Whole pieces from k on, one in each lane.
+  Register<T> wholeInLanes(const T* row, std::ptrdiff_t k) const {
+    const Partition<T>& points = ends_.points;
+    const auto pointsFrom = [&](std::ptrdiff_t i) {
+      if (!points.uniform) return loadRegister(points.x + i);
+      return indicesFrom<T>(static_cast<std::int32_t>(i)) * points.equalStep + points.x[0];
+    };
+    const Register<T> d = pointsFrom(k + 1) - pointsFrom(k);
+    Register<T> c[kOrder];
+    loadColumns<kOrder>(row + k * kOrder, c);
+    if constexpr (kKind == DfKindCubic) {
+      return ofCubic(c, d);
+    } else if constexpr (kKind == DfKindQuadratic) {
+      return d * ((c[0] + c[1] * T(0.5) * d) + c[2] * kThird * d * d);
+    } else {
+      return d * (c[0] + c[1] * T(0.5) * d);
+    }
+  }
+
   // Adds whole pieces from k on, kSums at a time into as many sums, and moves k past them.
   template <int kSums>
-  T addGroups(T total, Row<T> row, std::ptrdiff_t& k, std::ptrdiff_t end) const {
+  T addGroups(T total, const T* row, std::ptrdiff_t& k, std::ptrdiff_t end) const {
     if (end - k < kSums) return total;
-    T sums[kSums] = {total};
+    constexpr int kRegisters = kSums / kPerRegister<T>;
+    Register<T> sums[kRegisters] = {{total}};
     for (; end - k >= kSums; k += kSums) {
-#pragma GCC unroll 8
-      for (int i = 0; i < kSums; ++i) {
-        const T* const c = &row.data[(k + i) * row.stride];
-        const T d = ends_.start(k + i + 1) - ends_.start(k + i);
-        sums[i] += kSingle && kKind == DfKindQuadratic
-                       ? d * ((c[0] + c[1] * T(0.5) * d) + c[2] * kThird * d * d)
-                       : fromStart(c, {d});
-      }
+      for (int i = 0; i < kRegisters; ++i) sums[i] += wholeInLanes(row, k + i * kPerRegister<T>);
     }
-    for (int half = kSums / 2; half > 0; half /= 2) {
+    for (int half = kRegisters / 2; half > 0; half /= 2) {
       for (int i = 0; i < half; ++i) sums[i] += sums[i + half];
     }
-    return sums[0];
+    return sumAcross(sums[0]);
   }
 
   template <class Sum>
@@ -171,7 +188,8 @@ class Pieces {
     if (kSingle && last - k > kLongSum) return addSingly<double>(total, row, k, last, tail);
     if constexpr (kPartialSums) {
       const bool eight = kKind == DfKindLinear && !ends_.points.uniform;
-      total = eight ? addGroups<8>(total, row, k, last) : addGroups<4>(total, row, k, last);
+      total =
+          eight ? addGroups<8>(total, row.data, k, last) : addGroups<4>(total, row.data, k, last);
     }
     return addSingly<T>(total, row, k, last, tail);
   }

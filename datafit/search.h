@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "datafit/registers.h"
 #include "datafit/task.h"
 
 namespace rud {
@@ -69,6 +70,17 @@ class Sites {
   T first_ = 0, step_ = 0, low_ = 0, high_ = 0;
 };
 
+// With a NaN among them they don't.
+template <class T>
+bool ascends(const T* sites, std::ptrdiff_t n) {
+  decltype(Register<T>{} <= Register<T>{}) ascents = {};
+  std::ptrdiff_t i = 0, count = 0;
+  for (; i + kPerRegister<T> < n; i += kPerRegister<T>)
+    ascents -= loadRegister(sites + i) <= loadRegister(sites + i + 1);
+  for (; i + 1 < n; ++i) count += sites[i] <= sites[i + 1];
+  return count + sumAcross(ascents) == n - 1;
+}
+
 // How to find cells in a partition.
 template <class T>
 struct CellSearch {
@@ -103,6 +115,8 @@ struct CellSearch {
                          std::int32_t* cells, std::int64_t* answers, std::int32_t* flags) const;
 
  private:
+  static constexpr int kAtOnce = 8;  // sites that halve side by side
+
   std::int32_t uniformCell(T s, T right) const;
   std::int32_t quasiUniformCell(T s) const;
   template <int kSites, class Cell>
@@ -146,13 +160,13 @@ inline void CellSearch<T>::halve(const T* sites, Cell* cells, std::int32_t low,
   std::fill_n(from, kSites, x + low);
   for (std::ptrdiff_t n = high - low; n > 1;) {
     const std::ptrdiff_t half = n / 2;
-#pragma GCC unroll 8
+#pragma GCC unroll 16
     for (int i = 0; i < kSites; ++i) {
       from[i] += half & -static_cast<std::ptrdiff_t>(from[i][half - 1] <= sites[i]);
     }
     n -= half;
   }
-#pragma GCC unroll 8
+#pragma GCC unroll 16
   for (int i = 0; i < kSites; ++i) {
     const Cell count = static_cast<Cell>(from[i] - x) + (*from[i] <= sites[i]);
     cells[i] = sites[i] == x[nx - 1] ? nx - 1 : count;
@@ -168,29 +182,36 @@ inline void CellSearch<T>::findBetween(std::ptrdiff_t n, const T* sites, Cell* c
     return;
   }
   std::ptrdiff_t i = 0;
-  for (; i + 8 <= n; i += 8) halve<8>(sites + i, cells + i, low, high);
+  for (; i + kAtOnce <= n; i += kAtOnce) halve<kAtOnce>(sites + i, cells + i, low, high);
   for (; i < n; ++i) halve<1>(sites + i, cells + i, low, high);
 }
 
-// Sites that ascend lie between the cells of the first and the last, which leaves less to halve.
-// Walking on from cell to cell would cost a mispredicted branch for each.
+// Sites that ascend are cut into eight groups. Each lies between the cells of its first site and of
+// the next group's, which leaves less to halve. Walking on from cell to cell would cost a
+// mispredicted branch for each.
 template <class T>
 template <class Cell>
 inline void CellSearch<T>::findSorted(std::ptrdiff_t n, const T* sites, std::int32_t& running,
                                       Cell* cells) const {
-  constexpr std::ptrdiff_t kWorthNarrowing = 16;
-  T disorder = 0;  // as wide as a site, so that several are compared at once
-  for (std::ptrdiff_t i = 1; i < n; ++i) disorder = sites[i - 1] <= sites[i] ? disorder : 1;
-  std::int32_t range[] = {0, nx};
-  if (disorder == 0 && n >= kWorthNarrowing) {
-    const T ends[] = {sites[0], sites[n - 1]};
-    halve<2>(ends, range, 0, nx);
+  constexpr int kGroups = 8;
+  const bool ordered = ascends(sites, n);
+  if (const std::ptrdiff_t size = n / (kGroups * kAtOnce) * kAtOnce; ordered && size > 0) {
+    T marks[kGroups + 1];
+    std::int32_t bounds[kGroups + 1];
+    for (int g = 0; g < kGroups; ++g) marks[g] = sites[g * size];
+    marks[kGroups] = sites[n - 1];
+    halve<kGroups + 1>(marks, bounds, 0, nx);
+    for (int g = 0; g < kGroups; ++g) {
+      const std::ptrdiff_t from = g * size, count = g + 1 < kGroups ? size : n - from;
+      findBetween(count, sites + from, cells + from, bounds[g], bounds[g + 1]);
+    }
+  } else {
+    findBetween(n, sites, cells, 0, nx);
   }
-  findBetween(n, sites, cells, range[0], range[1]);
 
   // Whatever the caller's order, a site below the end of the running cell belongs to it, and one on
   // the last point doesn't move it. Where all is in order, only the last move counts.
-  std::ptrdiff_t i = disorder == 0 && running <= cells[0] ? n - 1 : 0;
+  std::ptrdiff_t i = ordered && running <= cells[0] ? n - 1 : 0;
   while (i > 0 && sites[i] == x[nx - 1]) --i;
   for (; i < n; ++i) {
     if (running < 0 || running >= nx) running = 0;
@@ -223,7 +244,7 @@ void CellSearch<T>::find(std::ptrdiff_t n, const T* sites, std::int32_t& lastCel
       for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.quasiUniformCell(sites[i]);
       break;
     case DfSearchSorted: {
-      constexpr std::ptrdiff_t kRun = 64;
+      constexpr std::ptrdiff_t kRun = 256;
       std::int32_t running = lastCell;
       for (std::ptrdiff_t i = 0; i < n; i += kRun) {
         search.findSorted(std::min(n - i, kRun), sites + i, running, cells + i);

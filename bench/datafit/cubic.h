@@ -11,7 +11,7 @@
 
 // The entry of this name for the type T.
 #define RUD_DF(name) \
-  std::get<std::is_same_v<T, float>>(std::pair(rud_df_kernel_d##name, rud_df_kernel_s##name))
+  std::get<std::is_same_v<T, float>>(std::make_pair(rud_df_kernel_d##name, rud_df_kernel_s##name))
 
 namespace bench {
 
