@@ -16,10 +16,6 @@ namespace {
 constexpr std::int32_t kBlock = 256;
 constexpr std::int64_t kSerialSites = 4096;  // beyond them blocks go to the caller's threads
 
-// How far a site of a look-up may be from a point of a uniform partition.
-template <class T>
-constexpr T kLookupTolerance = sizeof(T) == sizeof(double) ? 0x1p-40 : 0x1p-12;
-
 // Which derivatives are asked for.
 struct Derivatives {
   const std::int32_t* flags;  // null: the value alone
@@ -121,8 +117,8 @@ std::int32_t Interpolation<T>::pointAt(T site, std::int32_t cell) const {
   const auto from = [&](std::int32_t i) {
     return std::abs(site - static_cast<T>(i) * partition.equalStep - partition.x[0]);
   };
-  if (from(cell - 1) <= kLookupTolerance<T>) return cell - 1;
-  return cell < nx && from(cell) < kLookupTolerance<T> ? cell : -1;
+  if (from(cell - 1) <= kPointTolerance<T>) return cell - 1;
+  return cell < nx && from(cell) < kPointTolerance<T> ? cell : -1;
 }
 
 // The point whose value a step function has at a site.

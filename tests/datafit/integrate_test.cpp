@@ -192,6 +192,36 @@ TYPED_TEST(Integrate, EveryKindMeetsItsAntiderivative) {
   }
 }
 
+TYPED_TEST(Integrate, SplinesThroughAParabolaGiveItsIntegral) {
+  using T = TypeParam;
+  using E = Entries<T>;
+  const struct {
+    Kind kind;
+    decltype(E::DFQuadraticSpline1D) build;
+    std::int64_t boundary;
+    std::vector<T> given;
+  } cases[] = {
+      {kCubic, E::DFNaturalCubicSpline1D, DfBoundaryNotAKnot, {}},
+      {kQuadratic, E::DFQuadraticSpline1D, DfBoundaryQuadEndValue, {0.75}},
+      {kSubbotin,
+       E::DFQuadraticSpline1D,
+       DfBoundaryFirstDerivLeft + DfBoundaryFirstDerivRight,
+       {0, 24}},
+  };
+  for (const bool uniform : {false, true}) {
+    for (const auto& c : cases) {
+      Task<T> task(uniform ? std::vector<T>{0, 4} : std::vector<T>{0, 1, 2, 3, 4},
+                   {0, 3, 12, 27, 48}, uniform ? 4 : 0, 5);
+      task.describe(c.kind.order, c.kind.type, c.boundary, c.given);
+      rud_df_kernel_iEditVal(task.handle, DfParamInnerCondType, DfInnerCondKnotsBit);
+      ASSERT_EQ(c.build(task.handle, 0, 0, nullptr), DfStatusOk) << c.kind.name;
+      const std::vector<T> results = Request<T>{}(task, {-1, 2.5}, {5, 0.5});
+      EXPECT_NEAR(results[0], 126, 1000 * this->kEpsilon) << c.kind.name;
+      EXPECT_NEAR(results[1], -15.5, 100 * this->kEpsilon) << c.kind.name;
+    }
+  }
+}
+
 // Two intervals, and a digest of many. Each without callbacks, then with one that adds 0.
 TEST(Integrate, SinglePrecisionIsDefinedToTheBit) {
   const struct {
