@@ -93,19 +93,10 @@ struct Request {
 };
 
 template <class T>
-class Integrate : public testing::Test {
+class Integrate : public Drawing<T> {
  public:
-  static constexpr T kInf = std::numeric_limits<T>::infinity();
-  static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
+  using Drawing<T>::draw, Drawing<T>::kInf;
   static constexpr T kEpsilon = std::numeric_limits<T>::epsilon();
-
-  std::mt19937 random{6};
-  std::vector<T> draw(std::size_t n, T low = -1, T high = 1) {
-    std::uniform_real_distribution<T> within(low, high);
-    std::vector<T> values(n);
-    for (T& value : values) value = within(random);
-    return values;
-  }
 
   // n points from -1 to 2.
   std::vector<T> points(int n, bool uniform) {

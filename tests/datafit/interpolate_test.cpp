@@ -74,22 +74,12 @@ struct Request {
 };
 
 template <class T>
-class Interpolate : public testing::Test {
+class Interpolate : public Drawing<T> {
  public:
-  static constexpr T kInf = std::numeric_limits<T>::infinity();
-  static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
-
-  std::mt19937 random{4};
-  std::vector<T> draw(std::size_t n, T low = -1, T high = 1) {
-    std::uniform_real_distribution<T> within(low, high);
-    std::vector<T> values(n);
-    for (T& value : values) value = within(random);
-    return values;
-  }
   // Random coefficients: evaluation has no need of a construction.
   void describe(Task<T>& task, std::int64_t order, std::int64_t type = 0) {
     task.describe(order, type);
-    task.coeffs = draw(task.coeffs.size());
+    task.coeffs = this->draw(task.coeffs.size());
     Entries<T>::EditPtr(task.handle, DfParamCoeffs, task.coeffs.data());
   }
 };
