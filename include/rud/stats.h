@@ -479,6 +479,48 @@ RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
 
+/* The methods of this section that read observations refuse a p or an n below 1 or above 2^31 - 1
+ * (BadDimension, BadObservationCount), NullObservations, and a storage code that is missing
+ * (NullStorage) or names neither rows nor columns (BadStorage). They use weights only where it is
+ * said. Wherever values are ranked, a NaN counts as greater than every number, unless said
+ * otherwise. */
+
+/* Method Plain. The included variables are numbered k = 0, 1, ... without gaps.
+ *
+ * SsEstimateQuantiles: for each of the m (quantileOrderCountPtr) orders q at quantileOrders, the
+ * value at position q * (n - 1) of the sorted variable, on the straight line between its two
+ * neighbours; 0.5 gives the median. That of order t goes to quantiles[k * m + t]. Refuses
+ * NullQuantiles, NullQuantileOrders and BadQuantileOrderCount, which is also the status for an
+ * order outside [0, 1].
+ *
+ * SsEstimateOrderStatistics: the sorted values go to orderStatistics[k * n + i] or [i * p + k], as
+ * the SsStorage code at orderStatStoragePtr says. Refuses NullOrderStatistics. */
+RUD_SS_DECLARE(Quantiles)
+
+/* The weighted quantile of order q = quantileOrders[0] of every variable j, whatever the indices
+ * say, into quantiles[j]; 0.5 gives the weighted median. It is the first of the sorted values at
+ * which the sum of the weights so far reaches q times their total:
+ * - if the sum goes beyond that, the result lies on the line from the last value of positive weight
+ *   before it, except that for odd n a value stands that divides the others' weight as q : 1 - q;
+ * - if the sum meets it exactly and n is even, the result is halfway to the next value of positive
+ *   weight;
+ * - if the sum never reaches it, the result is the last value of positive weight.
+ * Neither q nor the weights are checked, and any storage code but SsStorageRows means columns.
+ * Refuses NullQuantiles and NullQuantileOrders. */
+RUD_API int32_t _nepdSSWMedian(SSTask* task);
+RUD_API int32_t _nepsSSWMedian(SSTask* task);
+
+/* Sorting without a task: in place, ascending, not stable. The result is 0. QSortStep sorts a[0],
+ * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them. */
+RUD_API int32_t __nepdQSort(int32_t n, double* a);
+RUD_API int32_t __nepsQSort(int32_t n, float* a);
+RUD_API int32_t __nepdQSortStep(int32_t n, double* a, int32_t step);
+RUD_API int32_t __nepsQSortStep(int32_t n, float* a, int32_t step);
+/* The value that sorting would put at a[k], 0 <= k < n. It is put there, with nothing greater
+ * before it and nothing smaller after it. */
+RUD_API double __nepdQSortSelect(int32_t n, double* a, int32_t k);
+RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
+
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
