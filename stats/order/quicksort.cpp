@@ -4,9 +4,8 @@
 #include "stats/order/quicksort.h"
 
 #include <algorithm>
+#include <type_traits>
 #include <utility>
-
-#include "stats/order/extremes.h"
 
 namespace rud {
 namespace {
@@ -68,15 +67,19 @@ Index moveToFront(Array a, Range range, Test passes) {
 constexpr auto isNumber = [](auto x) { return x == x; };
 
 // Each value sinks through all before it: more comparisons than needed, but none to mispredict.
+// Of scalars the compiler would make branches. Minimum and maximum instructions would lose
+// denormals for a caller who has them count as zero.
 template <class Array>
 void sortShort(Array a, Range range) {
-  using T = std::remove_reference_t<decltype(a[0])>;
+  typedef std::remove_reference_t<decltype(a[0])> Lanes __attribute__((vector_size(16)));
+  using Bits = decltype(Lanes{} < Lanes{});
   for (Index i = range.first + 1; i < range.end; ++i) {
-    Pack<T> x = {a[i]};
+    Lanes x = {a[i]};
     for (Index j = i; j > range.first; --j) {
-      const Pack<T> y = {a[j - 1]};
-      a[j] = greater(y, x)[0];
-      x = lesser(x, y);
+      const Lanes y = {a[j - 1]};
+      const Bits exchange = (Bits(x) ^ Bits(y)) & (x < y);
+      a[j] = Lanes(Bits(x) ^ exchange)[0];
+      x = Lanes(Bits(y) ^ exchange);
     }
     a[range.first] = x[0];
   }
