@@ -1,6 +1,7 @@
 // The weighted quantile: the value at which the weights, added up in the order of the values, reach
 // the order's share of their total.
 
+#include <cmath>
 #include <numeric>
 
 #include "core/memory.h"
@@ -41,6 +42,8 @@ Sum crossing(const T* values, const T* weights, Index n, Sum total, Sum order) {
   if (before <= 0 || previous < 0) return value;
   // It divides the weight of the others as the order says, like the middle one of equal weights.
   if (odd && before == (total - weights[c]) * order) return value;
+  // A line that starts at an infinity stays there; the formula would give a NaN.
+  if (std::isinf(values[previous])) return values[previous];
   return values[previous] + (target - before) / (reached - before) * (value - values[previous]);
 }
 

@@ -1,5 +1,7 @@
 // Quantiles, order statistics, weighted quantiles and absolute deviations.
 
+#include "stats/order/quantiles.h"
+
 #include <numeric>
 
 #include "stats/order/quicksort.h"
@@ -84,6 +86,14 @@ TYPED_TEST(Quantiles, KnownAnswers) {
   }
 }
 
+TYPED_TEST(Quantiles, MediansForOtherMethods) {
+  using T = TypeParam;
+  const T x[] = {4, 10, 1, 30, 2, 80, 9, 20};
+  std::vector<T> medians(2);
+  ASSERT_EQ(mediansOf<T>({x, 2, 4, stepsOf(false, 2, 4)}, medians.data(), Threads(nullptr)), 0);
+  EXPECT_EQ(medians, (std::vector<T>{3, 25}));
+}
+
 TEST(LongQuantiles, OrderOneIsTheMaximumHoweverThePositionRounds) {
   for (const int n : {16777220, 16777218}) {
     std::vector<float> sorted(n);
@@ -145,6 +155,8 @@ TYPED_TEST(WeightedMedian, KnownAnswers) {
       {{1, 2, 3}, {1, 1, 0}, 2, 2},
       {{1, 2, 3}, {kNotANumber, kNotANumber, 0}, 0.5, 3},
       {{1, 2}, {-1, 5}, 0.5, 2},
+      {{1, kInfinity, kInfinity}, {1, 2, 4}, 0.5, kInfinity},
+      {{-kInfinity, 1}, {1, 3}, 0.5, -kInfinity},
   };
   for (const auto& c : cases) {
     QuantileTask<T> set({1, c.values, c.weights}, {c.order});

@@ -85,6 +85,15 @@ TYPED_TEST(Quicksort, WeightsStayWithTheirValues) {
   });
 }
 
+// Weighted quantiles depend on it.
+TYPED_TEST(Quicksort, EqualValuesWithWeightsEndInAFixedOrder) {
+  std::vector<TypeParam> values, weights;
+  for (int i = 0; i < 24; ++i) values.push_back(i * i % 7 % 3), weights.push_back(i);
+  sortWithWeights(values.data(), weights.data(), 24);
+  EXPECT_EQ(weights, (std::vector<TypeParam>{0, 7, 14, 21, 15, 19, 16, 12, 20, 22, 13, 23,
+                                             1, 5, 9,  8,  6,  2,  3,  17, 4,  18, 10, 11}));
+}
+
 TYPED_TEST(Quicksort, LosesNoZeroOfEitherSign) {
   std::vector<TypeParam> a;
   for (int i = 0; i < 300; ++i) a.push_back(i % 3 ? i % 40 / 5 : -0.0);
