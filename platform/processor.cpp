@@ -18,7 +18,13 @@ unsigned features() {
 
 bool processorHasAes() { return features() & bit_AES; }
 bool processorHasRdrand() { return features() & bit_RDRND; }
-bool processorHasAvx2() { return __builtin_cpu_supports("avx2"); }
-bool processorHasAvx512() { return __builtin_cpu_supports("avx512f"); }
+
+int vectorBytes = [] {
+  __builtin_cpu_init();
+  if (!__builtin_cpu_supports("avx2")) return 16;
+  const bool has64 = __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512bw") &&
+                     __builtin_cpu_supports("avx512vl");
+  return has64 ? 64 : 32;
+}();
 
 }  // namespace rud

@@ -5,27 +5,25 @@
  *   SSTask* task;
  *   __nepdSSNewTask(&task, &p, &n, &storage, x, NULL, NULL, 0);
  *   __nepdSSEditCovCor(task, mean, covariance, &full, NULL, NULL);
- *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, &threads);
+ *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, NULL);
  *   __nepSSDeleteTask(&task);
  *
- * A task holds addresses only. The numbers behind them are read when a computation runs, so they
- * may change between two computations, and everything they point to stays the caller's. A task
- * belongs to one thread at a time.
+ * A task holds addresses. The numbers behind them are read when a computation runs, so they may
+ * change between two computations, and everything they point to stays the caller's. Of data that
+ * come in portions a task also remembers what its outputs can't hold. It belongs to one thread at a
+ * time.
  *
  * Names with d are for double, with s for float. Functions return a status: 0, or a negative
- * SsStatus code, and then nothing was changed. */
+ * SsStatus code, and then nothing was changed unless the method says otherwise. */
 #ifndef RUD_STATS_H
 #define RUD_STATS_H
 
+#include <rud/api.h>
 #include <rud/threads.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
-#endif
-
-#ifndef RUD_API
-#define RUD_API __attribute__((visibility("default")))
 #endif
 
 enum {
@@ -457,12 +455,12 @@ enum {
 
 /* Every method is called alike: RUD_SS_DECLARE(Basic) declares _nepdSSBasic and _nepsSSBasic. With
  * null services the calling thread does all the work. */
-#define RUD_SS_DECLARE(name)                                                                    \
-  RUD_API int32_t _nepdSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,    \
-                                uint32_t methodLow, uint32_t methodHigh,                        \
-                                const ThreadServices* services);                                \
-  RUD_API int32_t _nepsSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,    \
-                                uint32_t methodLow, uint32_t methodHigh,                        \
+#define RUD_SS_DECLARE(name)                                                                 \
+  RUD_API int32_t _nepdSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh, \
+                                uint32_t methodLow, uint32_t methodHigh,                     \
+                                const ThreadServices* services);                             \
+  RUD_API int32_t _nepsSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh, \
+                                uint32_t methodLow, uint32_t methodHigh,                     \
                                 const ThreadServices* services);
 
 /* ---- Basic estimates ------------------------------------------------------------------------- */
@@ -474,7 +472,14 @@ enum {
  *
  * Data may come in portions. Before the first one the two numbers at accumWeights are 0; each call
  * adds the sum of its weights and of their squares to them, and gives the estimates of all
- * observations so far. All calls ask for the same estimates. */
+ * observations so far. All calls ask for the same estimates. A series lives in the outputs: lower
+ * sums or moments that it needs are written where the task has arrays for them, asked for or not,
+ * and the second portion is refused where they can't be had, as for central sum 3 beside the mean
+ * alone. It may go on in another task; a large mean then costs digits, unless all central sums up
+ * to the highest order have arrays. The task remembers the last given means, so two series by
+ * RunningAlt can't take turns on one task.
+ *
+ * Variances need the sum of the squared weights to be within the range of the type. */
 RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */

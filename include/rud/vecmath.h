@@ -15,13 +15,12 @@
 #ifndef RUD_VECMATH_H
 #define RUD_VECMATH_H
 
+#include <rud/api.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
 #endif
-
-#define RUD_API __attribute__((visibility("default")))
 
 /* ---- Errors ---------------------------------------------------------------------------------- */
 
@@ -247,6 +246,84 @@ RUD_VEC_PACK(PackV, const int32_t* ia, const void* ia)     /* y[i] = a[ia[i]] */
 RUD_VEC_UNPACK(UnpackI, int64_t incy, int64_t incy)        /* y[i * incy] = a[i] */
 RUD_VEC_UNPACK(UnpackM, const int32_t* m, const void* m)   /* fills the y[i] whose m[i] is not 0 */
 RUD_VEC_UNPACK(UnpackV, const int32_t* iy, const void* iy) /* y[iy[i]] = a[i] */
+
+/* ---- Complex functions ----------------------------------------------------------------------- */
+
+/* For float (_qorc...) and double (_qorz...), with the same three accuracies, tables and reports as
+ * the real ones:
+ *
+ *   VecComplexDouble a[100], b[100], r[100];
+ *   _qorzMul(100, a, b, r);                   also _qorzMul_HA, _qorzMul_50, _qorzMul_26
+ *
+ * Arrays of std::complex or of C's _Complex have the same layout and can be passed with a cast.
+ *
+ * The only status is VecStatusOverflow, from the functions marked (O). Unless more is said, they
+ * report an infinite part of a result when every part of the arguments is finite and not 0. */
+typedef struct VecComplexSingle {
+  float re, im;
+} VecComplexSingle;
+typedef struct VecComplexDouble {
+  double re, im;
+} VecComplexDouble;
+
+#define RUD_VEC_COMPLEX_UNARY(name)                                                              \
+  RUD_VEC_FUNCTION(c, name, _21, _11, int32_t n, const VecComplexSingle* a, VecComplexSingle* r) \
+  RUD_VEC_FUNCTION(z, name, _50, _26, int32_t n, const VecComplexDouble* a, VecComplexDouble* r)
+#define RUD_VEC_COMPLEX_BINARY(name)                                        \
+  RUD_VEC_FUNCTION(c, name, _21, _11, int32_t n, const VecComplexSingle* a, \
+                   const VecComplexSingle* b, VecComplexSingle* r)          \
+  RUD_VEC_FUNCTION(z, name, _50, _26, int32_t n, const VecComplexDouble* a, \
+                   const VecComplexDouble* b, VecComplexDouble* r)
+#define RUD_VEC_COMPLEX_SCALAR_EXPONENT(name)                                                   \
+  RUD_VEC_FUNCTION(c, name, _21, _11, int32_t n, const VecComplexSingle* a, VecComplexSingle b, \
+                   VecComplexSingle* r)                                                         \
+  RUD_VEC_FUNCTION(z, name, _50, _26, int32_t n, const VecComplexDouble* a, VecComplexDouble b, \
+                   VecComplexDouble* r)
+#define RUD_VEC_COMPLEX_TO_REAL(name)                                                 \
+  RUD_VEC_FUNCTION(c, name, _21, _11, int32_t n, const VecComplexSingle* a, float* r) \
+  RUD_VEC_FUNCTION(z, name, _50, _26, int32_t n, const VecComplexDouble* a, double* r)
+#define RUD_VEC_REAL_TO_COMPLEX(name)                                                 \
+  RUD_VEC_FUNCTION(c, name, _21, _11, int32_t n, const float* a, VecComplexSingle* r) \
+  RUD_VEC_FUNCTION(z, name, _50, _26, int32_t n, const double* a, VecComplexDouble* r)
+
+/* Arithmetic. Add and Sub report when no part of the arguments is infinite, and never in enhanced
+ * performance; zMul reports for all finite arguments. A division by 0 is not reported.
+ *
+ * Products and quotients stay accurate where their terms cancel or leave the range. A number with
+ * one infinite part counts as infinite, even beside a NaN. zMul, Add, Sub and Abs round to nearest
+ * and treat subnormal numbers as the mode says; the other products and the quotients compute under
+ * the caller's own floating-point control. The last bit of zDiv and zMulByConj can depend on
+ * whether the neighbouring element has a part that is 0, tiny, huge or not finite. */
+RUD_VEC_COMPLEX_BINARY(Add)  /* a + b (O) */
+RUD_VEC_COMPLEX_BINARY(Sub)  /* a - b (O) */
+RUD_VEC_COMPLEX_UNARY(Conj)  /* a with the sign of its imaginary part changed */
+RUD_VEC_COMPLEX_TO_REAL(Abs) /* |a| */
+
+/* Exponentials, logarithms, powers and roots. All but Exp and CIS have a branch cut along the
+ * negative real axis. On a cut the sign of the part that is 0 chooses the side: the root of -4 + 0i
+ * is 2i, that of -4 - 0i is -2i. */
+
+/* Trigonometric and hyperbolic functions and their inverses. The cuts lie on the real axis outside
+ * [-1, 1] for Asin, Acos and Atanh, on the real axis below 1 for Acosh, and on the imaginary axis
+ * outside [-i, i] for Asinh and Atan. */
+
+/* Moving elements, like the real functions of these names. The entries take a width flag as the
+ * kernels in the tables do, but ignore it: their masks and indices are always 32-bit integers. */
+#define RUD_VEC_COMPLEX_PACK_OF(t, low, fast, T, name, entryPlaces, tablePlaces)                 \
+  RUD_VEC_ENTRIES(t, name, low, fast, int64_t n, const T* a, entryPlaces, T* y, int32_t ignored) \
+  RUD_VEC_TABLES(t, name, int64_t n, const T* a, tablePlaces, T* y, int32_t widthFlag)
+#define RUD_VEC_COMPLEX_UNPACK_OF(t, low, fast, T, name, entryPlaces, tablePlaces)               \
+  RUD_VEC_ENTRIES(t, name, low, fast, int64_t n, const T* a, T* y, entryPlaces, int32_t ignored) \
+  RUD_VEC_TABLES(t, name, int64_t n, const T* a, T* y, tablePlaces, int32_t widthFlag)
+#define RUD_VEC_COMPLEX_MOVE(way, ...)                                   \
+  RUD_VEC_COMPLEX_##way##_OF(c, _21, _11, VecComplexSingle, __VA_ARGS__) \
+      RUD_VEC_COMPLEX_##way##_OF(z, _50, _26, VecComplexDouble, __VA_ARGS__)
+RUD_VEC_COMPLEX_MOVE(PACK, PackI, int64_t inca, int64_t inca)
+RUD_VEC_COMPLEX_MOVE(PACK, PackM, const int32_t* m, const void* m)
+RUD_VEC_COMPLEX_MOVE(PACK, PackV, const int32_t* ia, const void* ia)
+RUD_VEC_COMPLEX_MOVE(UNPACK, UnpackI, int64_t incy, int64_t incy)
+RUD_VEC_COMPLEX_MOVE(UNPACK, UnpackM, const int32_t* m, const void* m)
+RUD_VEC_COMPLEX_MOVE(UNPACK, UnpackV, const int32_t* iy, const void* iy)
 
 #ifdef __cplusplus
 }

@@ -5,7 +5,7 @@
 
 #include "random/distributions/counts.h"
 #include "random/distributions/frame.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 using namespace rud;
 
@@ -34,7 +34,7 @@ int32_t _nepiRngGeometric(int32_t, StreamState* stream, int32_t n, int32_t* r, d
     status = _nepsRngUniform(0, stream, count, x, 0, 1);
     if (status < 0) break;
     kernel(rud_qor_kernel_sLn_ttab, kSlotHA, count, x, x);
-    toCounts(count, x, r, [=](Float4 x) { return x * factor; });
+    toCounts(count, x, r, [=](Floats x) { return x * factor; });
   }
   return status;
 }

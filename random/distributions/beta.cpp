@@ -17,7 +17,7 @@
 #include <utility>
 
 #include "random/distributions/batches.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {

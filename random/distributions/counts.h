@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "vecmath/real/lanewise.h"
+#include "vecmath/lanes/lanewise.h"
 
 namespace rud {
 
@@ -13,17 +13,17 @@ inline float whole(float x) {
 }
 
 // Toward zero, at most 2^31 - 1; 0 for negative numbers and NaNs.
-inline Int4 toCounts(Float4 x) {
-  const Float4 positive = _mm_max_ps(x, _mm_setzero_ps());
+inline Ints toCounts(Floats x) {
+  const Floats positive = _mm_max_ps(x, _mm_setzero_ps());
   // The processor gives -2^31 for what is too large.
-  return (Int4)_mm_cvttps_epi32(positive) ^ (positive >= 0x1p31f);
+  return (Ints)_mm_cvttps_epi32(positive) ^ (positive >= 0x1p31f);
 }
 
 // r[i] = formula(x[i]) as a count, for registers of numbers. In place when x stands in r.
 template <class Formula>
 void toCounts(std::int32_t n, const float* x, std::int32_t* r, Formula formula) {
   lanewise(
-      n, reinterpret_cast<float*>(r), [=](Float4 x) { return (Float4)toCounts(formula(x)); }, x);
+      n, reinterpret_cast<float*>(r), [=](Floats x) { return (Floats)toCounts(formula(x)); }, x);
 }
 
 }  // namespace rud

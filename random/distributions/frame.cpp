@@ -2,7 +2,7 @@
 
 #include <emmintrin.h>
 
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {

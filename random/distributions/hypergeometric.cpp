@@ -240,17 +240,17 @@ void testBySeries(const HypergeometricSetupRecord& hat, const Population& p, std
   const auto mode = static_cast<float>(p.mode);
   lanewise(
       count, results,
-      [&, ratios = Ratios(p)](Float4 x, Float4 lnV) {
-        const auto atMost1 = [](Float4 x) -> Float4 { return _mm_min_ps(x, _mm_set1_ps(1)); };
-        const Float4 y = __builtin_convertvector(toCounts(x), Float4), y1 = y + 1.0f;
-        const Float4 ym = y - mode, yn = (ratios.m1 + 1) - y, yk = (ratios.s1 + 1) - y;
-        const Float4 nk = ratios.rest + y1;
-        const Float4 g = yn * yk / (nk * y1) - 1.0f, g2 = g * g;
-        const Float4 gUpper = ((1.0f - 0.5f * g) + 1.0f / 3 * g2) * g;
-        const Float4 gLower = gUpper - 0.25f * g2 * g2 / atMost1(1.0f + g);
-        Float4 upper = y * gUpper + 0.0034f - mode * gLower, margin = {};
-        const auto add = [&](float weight, Float4 a) {
-          const Float4 a2 = a * a;
+      [&, ratios = Ratios(p)](Floats x, Floats lnV) {
+        const auto atMost1 = [](Floats x) -> Floats { return _mm_min_ps(x, _mm_set1_ps(1)); };
+        const Floats y = __builtin_convertvector(toCounts(x), Floats), y1 = y + 1.0f;
+        const Floats ym = y - mode, yn = (ratios.m1 + 1) - y, yk = (ratios.s1 + 1) - y;
+        const Floats nk = ratios.rest + y1;
+        const Floats g = yn * yk / (nk * y1) - 1.0f, g2 = g * g;
+        const Floats gUpper = ((1.0f - 0.5f * g) + 1.0f / 3 * g2) * g;
+        const Floats gLower = gUpper - 0.25f * g2 * g2 / atMost1(1.0f + g);
+        Floats upper = y * gUpper + 0.0034f - mode * gLower, margin = {};
+        const auto add = [&](float weight, Floats a) {
+          const Floats a2 = a * a;
           upper += weight * (((1.0f / 3 * a - 0.5f) * a + 1.0f) * a);
           margin += weight * (a2 * a2) / atMost1(1.0f + a);
         };
@@ -258,9 +258,9 @@ void testBySeries(const HypergeometricSetupRecord& hat, const Population& p, std
         add(hat.xn, ym / yn);
         add(hat.xk, ym / yk);
         add(hat.nm, -ym / nk);
-        const Float4 lower = ((y + mode) * (gLower - gUpper) - 0.0078f + upper) - 0.25f * margin;
+        const Floats lower = ((y + mode) * (gLower - gUpper) - 0.0078f + upper) - 0.25f * margin;
         return select(lnV < lower, x,
-                      select(lnV <= upper, Float4{} + kUndecided, Float4{} + kRejected));
+                      select(lnV <= upper, Floats{} + kUndecided, Floats{} + kRejected));
       },
       x, v);
   for (std::int32_t i = 0; i < count; ++i) {
@@ -325,6 +325,7 @@ int32_t _nepiRngHypergeometric(int32_t, StreamState* stream, int32_t n, int32_t*
     status = p.mode < kSmallMode ? invert(stream, n, r, p) : reject(stream, n, r, p);
     if (status < 0) return status;
   }
-  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = p.original(r[i]);
+  // Within the support, whatever a damaged record makes of it.
+  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = p.original(std::min(r[i], p.upper));
   return status;
 }

@@ -8,7 +8,7 @@
 #include "random/distributions/counts.h"
 #include "random/distributions/frame.h"
 #include "random/distributions/poisson.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {
@@ -88,10 +88,10 @@ std::int32_t __nepiPoissonGaussianTransform(StreamState* stream, std::int32_t n,
     sumSeries(lambda, sums);
     lanewise(
         n, x,
-        [&](Float4 u) {
-          Int4 count = {};
+        [&](Floats u) {
+          Ints count = {};
           for (const float sum : sums) count -= u > sum;
-          return (Float4)count;
+          return (Floats)count;
         },
         x);
     return status;
@@ -105,7 +105,7 @@ std::int32_t __nepiPoissonGaussianTransform(StreamState* stream, std::int32_t n,
     const double t = significand - 1;
     float q[6] = {static_cast<float>((1 + c[0]) + t * (c[1] + t * c[2]))};
     for (int i = 1; i < 6; ++i) q[i] = static_cast<float>(polynomial<4>(c + 4 * i - 1, t));
-    toCounts(n, x, r, [=](Float4 z) {
+    toCounts(n, x, r, [=](Floats z) {
       return q[0] + (q[1] * z) * (q[2] + z * (q[3] + z * (q[4] + z * q[5])));
     });
     return status;
@@ -121,8 +121,8 @@ std::int32_t __nepiPoissonGaussianTransform(StreamState* stream, std::int32_t n,
   for (int j = 0; j < 3; ++j) {
     g[j] = static_cast<float>(w * polynomial<5>(PoissonLargeMeanSkewCoefficients[j], w));
   }
-  toCounts(n, x, r, [=](Float4 x) {
-    const Float4 y = x - a;
+  toCounts(n, x, r, [=](Floats x) {
+    const Floats y = x - a;
     return (x + 1.0f) + y * (g[0] + y * (g[1] + y * g[2]));
   });
   return status;

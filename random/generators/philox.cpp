@@ -109,7 +109,7 @@ __attribute__((target("avx2"))) std::ptrdiff_t wideGroups(const std::uint32_t* k
 
 // The first n words of the blocks from a counter on.
 void compute(const std::uint32_t* key, Counter counter, std::ptrdiff_t n, std::uint32_t* r) {
-  std::ptrdiff_t done = processorHasAvx2() ? wideGroups(key, counter, n, r) : 0;
+  std::ptrdiff_t done = vectorBytes >= 32 ? wideGroups(key, counter, n, r) : 0;
   done += narrowGroups(key, counter + done / 4, n - done, r + done);
   if (done == n) return;
   std::uint32_t words[16];

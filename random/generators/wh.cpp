@@ -6,7 +6,7 @@
 
 #include "random/generators/modular.h"
 #include "random/streams/stream.h"
-#include "vecmath/real/lanes.h"
+#include "vecmath/lanes/lanes.h"
 
 namespace rud {
 namespace {
@@ -27,11 +27,11 @@ std::uint32_t times(std::uint32_t a, std::uint32_t x, std::uint32_t m) {
 }
 
 // A whole number near x, whatever the rounding mode, for x below 2^51.
-Double2 whole(Double2 x) { return (x + 0x1.8p52) - 0x1.8p52; }
+Doubles whole(Doubles x) { return (x + 0x1.8p52) - 0x1.8p52; }
 
 // x[j][l] is component j of output l; two outputs share a register.
 union Outputs {
-  Double2 lanes[kComponents][kAtOnce / 2];
+  Doubles lanes[kComponents][kAtOnce / 2];
   double x[kComponents][kAtOnce];
 };
 
@@ -40,24 +40,24 @@ template <class Take>
 void produce(WhState* state, std::ptrdiff_t n, Take take) {
   const std::uint32_t* moduli = RngWhModuli[setOf(&state->header)];
   Outputs outputs;
-  Double2 a4[kComponents], m[kComponents], inverse[kComponents];
+  Doubles a4[kComponents], m[kComponents], inverse[kComponents];
   for (int j = 0; j < kComponents; ++j) {
     std::uint32_t factor = 1;
     for (int l = 0; l < kAtOnce; ++l) {
       outputs.x[j][l] = times(factor, state->x[j], moduli[j]);
       factor = times(factor, state->a[j], moduli[j]);
     }
-    a4[j] = Double2{} + factor;
-    m[j] = Double2{} + moduli[j];
+    a4[j] = Doubles{} + factor;
+    m[j] = Doubles{} + moduli[j];
     inverse[j] = 1 / m[j];
   }
   for (; n >= kAtOnce; n -= kAtOnce) {
     take(outputs, kAtOnce);
     for (int j = 0; j < kComponents; ++j) {
-      for (Double2& x : outputs.lanes[j]) {
-        const Double2 product = a4[j] * x;
-        const Double2 rest = product - whole(product * inverse[j]) * m[j];
-        const Double2 positive = rest + where(rest < 0, m[j]);
+      for (Doubles& x : outputs.lanes[j]) {
+        const Doubles product = a4[j] * x;
+        const Doubles rest = product - whole(product * inverse[j]) * m[j];
+        const Doubles positive = rest + where(rest < 0, m[j]);
         x = positive - where(positive >= m[j], m[j]);
       }
     }
@@ -77,10 +77,10 @@ std::int32_t draw(StreamState* stream, std::int32_t n, T* r, double a, double b)
     const auto& x = outputs.lanes;
     alignas(16) double results[kAtOnce];
     for (int l = 0; l < kAtOnce / 2; ++l) {
-      const Double2 sum =
+      const Doubles sum =
           x[0][l] * inverse[0] + x[1][l] * inverse[1] + x[2][l] * inverse[2] + x[3][l] * inverse[3];
-      const Double2 near = whole(sum);
-      const Double2 fraction = sum - (near - where(sum < near, Double2{} + 1.0));
+      const Doubles near = whole(sum);
+      const Doubles fraction = sum - (near - where(sum < near, Doubles{} + 1.0));
       store(results + 2 * l, fraction * width + a);
     }
     for (std::ptrdiff_t l = 0; l < count; ++l) *r++ = static_cast<T>(results[l]);

@@ -4,12 +4,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
+#include <cmath>
 #include <vector>
 
 #include "include/rud/vecmath.h"
 #include "tests/support/control.h"
 #include "tests/support/reports.h"
-#include "vecmath/real/bits.h"
 
 namespace rud {
 
@@ -20,55 +21,111 @@ struct FlushedDenormals {
   ~FlushedDenormals() { rud_qor_kernel_SetMode(VecModeDenormalsKept); }
 };
 
+// The checks below take an entry and its arguments: (_qordExp, x), (_qorzAbs, x), (_qorcMul, x, y),
+// or (_qorzPowx, x, y) with the same exponent all through y.
+template <class T, class R>
+struct Trial {
+  using List = std::vector<std::type_identity_t<T>>;
+
+  Trial(void (*entry)(std::int32_t, const T*, R*), const List& x)
+      : call([=](std::int32_t n, const T* a, const T*, R* r) { entry(n, a, r); }), x(x), y(x) {}
+  Trial(void (*entry)(std::int32_t, const T*, const T*, R*), const List& x, const List& y)
+      : call(entry), x(x), y(y) {}
+  Trial(void (*entry)(std::int32_t, const T*, T, R*), const List& x, const List& y)
+      : call([=](std::int32_t n, const T* a, const T* b, R* r) { entry(n, a, *b, r); }),
+        x(x),
+        y(y) {}
+
+  Result<R> alone(std::size_t i) const {
+    return resultOf<R>([&](R* r) { call(1, &x[i], &y[i], r); });
+  }
+  std::vector<R> together() const {
+    std::vector<R> r(x.size());
+    call(static_cast<std::int32_t>(x.size()), x.data(), y.data(), r.data());
+    return r;
+  }
+
+  std::function<void(std::int32_t, const T*, const T*, R*)> call;
+  List x, y;
+};
+
 // The entry gives the same bits under every control, and leaves the control as it was.
-template <class T>
-void expectControlWithoutEffect(void (*entry)(std::int32_t, const T*, T*),
-                                const std::vector<std::type_identity_t<T>>& x) {
-  std::vector<T> usual(x.size()), results(x.size());
-  const auto n = static_cast<std::int32_t>(x.size());
-  entry(n, x.data(), usual.data());
-  const auto call = [&] { entry(n, x.data(), results.data()); };
+template <class T, class... Rest, class... Y>
+void expectControlWithoutEffect(void (*entry)(std::int32_t, const T*, Rest...),
+                                const std::vector<std::type_identity_t<T>>& x, const Y&... y) {
+  const Trial trial(entry, x, y...);
+  const auto usual = trial.together();
+  auto results = usual;
+  const auto call = [&] { results = trial.together(); };
   expectControlKept(call);
   for (const FloatingControl& control : kControls) {
     underControl(control, call);
     for (std::size_t i = 0; i < x.size(); ++i) {
-      EXPECT_EQ(bits(results[i]), bits(usual[i])) << x[i] << " under MXCSR " << control.mxcsr;
+      EXPECT_TRUE(sameBits(results[i], usual[i]))
+          << std::hexfloat << x[i] << " gives " << results[i] << " for " << usual[i]
+          << " under MXCSR " << std::hex << control.mxcsr;
     }
+  }
+}
+
+// The first n results of one call, to another array or in place of an argument.
+template <class T, class R>
+void expectSameAsAlone(const Trial<T, R>& trial, std::size_t n, int inPlaceOf) {
+  SCOPED_TRACE(testing::Message() << n << " elements, in place of argument " << inPlaceOf);
+  std::vector<T> a = trial.x, b = trial.y;
+  std::vector<R> other(a.size(), elementOf<R>(7, 7)), *place = &other;
+  if constexpr (std::is_same_v<T, R>) place = std::array{&other, &a, &b}[inPlaceOf];
+  std::vector<R>&r = *place, before = r;
+  std::vector<ErrorContext> list;
+  {
+    Reports reports;
+    trial.call(static_cast<std::int32_t>(n), a.data(), b.data(), r.data());
+    list = reports.list;
+  }
+  std::size_t reported = 0;
+  for (std::size_t i = 0; i < n; ++i) {
+    Result<R> result = {r[i]};
+    if (reported < list.size() && list[reported].index == static_cast<std::int32_t>(i)) {
+      result.status = list[reported++].code;
+    }
+    EXPECT_EQ(result, trial.alone(i)) << "element " << i;
+  }
+  EXPECT_EQ(reported, list.size());
+  trial.call(-1, a.data(), b.data(), r.data() + n);
+  for (std::size_t i = n; i < r.size(); ++i) {
+    EXPECT_TRUE(sameBits(r[i], before[i])) << "overrun at " << i;
   }
 }
 
 // Calls the entry on every number of leading arguments, to another array and in place, and compares
 // values, reports and their order with single calls.
-template <class T>
-void expectSameAtEveryLength(void (*entry)(std::int32_t, const T*, T*),
-                             const std::vector<std::type_identity_t<T>>& x) {
+template <class T, class... Rest, class... Y>
+void expectSameAtEveryLength(void (*entry)(std::int32_t, const T*, Rest...),
+                             const std::vector<std::type_identity_t<T>>& x, const Y&... y) {
+  const Trial trial(entry, x, y...);
   for (std::size_t n = 0; n <= x.size(); ++n) {
-    for (const bool inPlace : {false, true}) {
-      std::vector<T> a = x, other(x.size(), 7);
-      std::vector<T>& r = inPlace ? a : other;
-      std::vector<ErrorContext> list;
-      {
-        Reports reports;
-        entry(static_cast<std::int32_t>(n), a.data(), r.data());
-        list = reports.list;
-      }
-      std::size_t reported = 0;
-      for (std::size_t i = 0; i < n; ++i) {
-        Result<T> result = {r[i]};
-        if (reported < list.size() && list[reported].index == static_cast<std::int32_t>(i)) {
-          result.status = list[reported++].code;
-        }
-        EXPECT_EQ(result, run(entry, x[i])) << i << " of " << n << (inPlace ? ", in place" : "");
-      }
-      EXPECT_EQ(reported, list.size()) << n;
-      for (std::size_t i = n; i < x.size(); ++i) {
-        EXPECT_EQ(bits(r[i]), bits(inPlace ? x[i] : T(7))) << "overrun at " << i << " of " << n;
-      }
+    for (int inPlaceOf = 0; inPlaceOf <= 1 + int{sizeof...(y)}; ++inPlaceOf) {
+      expectSameAsAlone(trial, n, inPlaceOf);
     }
   }
-  T untouched = 7;
-  entry(-1, x.data(), &untouched);
-  EXPECT_EQ(untouched, 7);
+}
+
+// Finite arguments with a finite result raise none of the exceptions that callers like to unmask.
+// Other elements are passed over.
+template <class T, class... Rest, class... Y>
+void expectNoTraps(void (*entry)(std::int32_t, const T*, Rest...),
+                   const std::vector<std::type_identity_t<T>>& x, const Y&... y) {
+  const Trial trial(entry, x, y...);
+  const auto finite = [](auto z) {
+    return std::isfinite(partsOf(z)[0]) && std::isfinite(partsOf(z)[1]);
+  };
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    std::feclearexcept(FE_ALL_EXCEPT);
+    const auto result = trial.alone(i).value;
+    const int raised = std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
+    if (!finite(x[i]) || !finite(trial.y[i]) || !finite(result)) continue;
+    ASSERT_EQ(raised, 0) << std::hexfloat << x[i] << ", " << trial.y[i];
+  }
 }
 
 }  // namespace rud

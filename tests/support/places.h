@@ -14,6 +14,7 @@ namespace rud {
 template <class T, class Call, class Expected>
 void expectEverywhere(const char* name, Call call, Expected expected) {
   constexpr int kOffsets = 16 / sizeof(T);
+  constexpr T kUntouched = elementOf<T>(7, 7);
   for (int n = 0; n <= 21; ++n) {
     for (int offset = 0; offset < kOffsets; ++offset) {
       for (const int place : {0, 1, 2}) {
@@ -22,18 +23,18 @@ void expectEverywhere(const char* name, Call call, Expected expected) {
         T* const from[] = {r.data() + (offset + n) % kOffsets, a.data() + offset,
                            b.data() + kOffsets - offset};
         for (int i = 0; i < n; ++i) {
-          from[1][i] = T(0.75) * T(i) - 5;
-          from[2][i] = 1 + T(0.5) * T(i % 7);
+          from[1][i] = elementOf<T>(0.75 * i - 5, 2 - 0.25 * i);
+          from[2][i] = elementOf<T>(1 + 0.5 * (i % 7), i % 5 - 1);
         }
         const std::vector<T> x(from[1], from[1] + n), y(from[2], from[2] + n);
-        r.back() = 7;
+        r.back() = kUntouched;
         call(n, from[1], from[2], from[place]);
         for (int i = 0; i < n; ++i) {
           EXPECT_EQ(Result<T>{from[place][i]}, Result<T>{expected(x[i], y[i])})
               << name << ", element " << i << " of " << n << ", offset " << offset << ", place "
               << place;
         }
-        EXPECT_EQ(r.back(), 7) << name << " wrote too much";
+        EXPECT_EQ(r.back(), kUntouched) << name << " wrote too much";
       }
     }
   }

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "include/rud/vecmath.h"
-#include "vecmath/real/bits.h"
+#include "tests/support/elements.h"
 
 namespace rud {
 
@@ -39,8 +39,7 @@ struct Result {
   std::int32_t status = VecStatusOk;
 
   bool operator==(const Result& other) const {
-    const bool same = isNan(value) ? isNan(other.value) : bits(value) == bits(other.value);
-    return same && status == other.status;
+    return alike(value, other.value) && status == other.status;
   }
   friend std::ostream& operator<<(std::ostream& out, const Result& result) {
     return out << std::hexfloat << result.value << std::defaultfloat << " (" << result.value
@@ -48,21 +47,29 @@ struct Result {
   }
 };
 
-// run(_qordExp, 1.0): the entry on an array of one element.
-template <class T>
-Result<T> run(void (*entry)(std::int32_t, const T*, T*), std::type_identity_t<T> x) {
+// What call(result) gives for one element.
+template <class T, class Call>
+Result<T> resultOf(Call call) {
   Reports reports;
   T result;
-  entry(1, &x, &result);
+  call(&result);
   return {result, reports.list.empty() ? VecStatusOk : reports.list[0].code};
+}
+
+// run(_qordExp, 1.0), run(_qorzMul, {1, 2}, {3, 4}): the entry on an array of one element.
+template <class T, class R>
+Result<R> run(void (*entry)(std::int32_t, const T*, R*), std::type_identity_t<T> x) {
+  return resultOf<R>([&](R* r) { entry(1, &x, r); });
 }
 template <class T>
 Result<T> run(void (*entry)(std::int32_t, const T*, const T*, T*), std::type_identity_t<T> x,
               std::type_identity_t<T> y) {
-  Reports reports;
-  T result;
-  entry(1, &x, &y, &result);
-  return {result, reports.list.empty() ? VecStatusOk : reports.list[0].code};
+  return resultOf<T>([&](T* r) { entry(1, &x, &y, r); });
+}
+template <class T>
+Result<T> run(void (*entry)(std::int32_t, const T*, T, T*), std::type_identity_t<T> x,
+              std::type_identity_t<T> y) {
+  return resultOf<T>([&](T* r) { entry(1, &x, y, r); });
 }
 
 }  // namespace rud

@@ -83,10 +83,12 @@ TEST(Hypot, SpecialArguments) {
 
 TEST(Hypot, CallersControlNeitherCountsNorChanges) {
   // Also where the arguments share an array with the result.
-  expectControlWithoutEffect<double>([](auto n, auto a, auto r) { _qordHypot(n, a, a, r); },
-                                     {2, 5e-324, 1e300, 1e-300, 3});
-  expectControlWithoutEffect<float>([](auto n, auto a, auto r) { _qorsHypot(n, a, a, r); },
-                                    {2, 1e-45f, 1e30f, 1e-30f, 3});
+  expectControlWithoutEffect<double>(
+      +[](std::int32_t n, const double* a, double* r) { _qordHypot(n, a, a, r); },
+      {2, 5e-324, 1e300, 1e-300, 3});
+  expectControlWithoutEffect<float>(
+      +[](std::int32_t n, const float* a, float* r) { _qorsHypot(n, a, a, r); },
+      {2, 1e-45f, 1e30f, 1e-30f, 3});
 }
 
 }  // namespace

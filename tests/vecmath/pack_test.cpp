@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "include/rud/vecmath.h"
-#include "vecmath/real/bits.h"
+#include "tests/support/elements.h"
 
 namespace rud {
 namespace {
@@ -24,11 +24,13 @@ struct Kernels;
   }
 RUD_KERNELS(float, s);
 RUD_KERNELS(double, d);
+RUD_KERNELS(VecComplexSingle, c);
+RUD_KERNELS(VecComplexDouble, z);
 
 template <class T>
 std::vector<T> numbered(std::size_t count) {
   std::vector<T> values(count);
-  for (std::size_t i = 0; i < count; ++i) values[i] = T(i + 1);
+  for (std::size_t i = 0; i < count; ++i) values[i] = elementOf<T>(i + 1, i + 0.5);
   return values;
 }
 
@@ -36,7 +38,7 @@ std::vector<T> numbered(std::size_t count) {
 template <class T, class Int>
 void expectMoves() {
   constexpr std::int32_t kWidthFlag = sizeof(Int) == 4;
-  constexpr T kUntouched = -7;
+  constexpr T kUntouched = elementOf<T>(-7, -7);
   std::mt19937 random(1);
   for (int n = 0; n <= 20; ++n) {
     SCOPED_TRACE(n);
@@ -62,7 +64,7 @@ void expectMoves() {
         if (static_cast<int>(random() % 100) >= percent) continue;
         mask[i] = Int{1} << random() % (8 * sizeof(Int) - 1);
         packed.push_back(a[i]);
-        unpacked[i] = T(packed.size());
+        unpacked[i] = a[packed.size() - 1];
       }
       std::vector<T> y(packed.size());
       Kernels<T>::packM[1](n, a.data(), mask.data(), y.data(), kWidthFlag);
@@ -93,6 +95,8 @@ TEST(Pack, MovesWhatStridesMasksAndIndicesChoose) {
   expectMoves<double, std::int64_t>();
   expectMoves<float, std::int32_t>();
   expectMoves<float, std::int64_t>();
+  expectMoves<VecComplexDouble, std::int32_t>();
+  expectMoves<VecComplexSingle, std::int64_t>();
 }
 
 TEST(Pack, EntriesReadMasksAndIndicesOf32Bits) {
@@ -121,6 +125,19 @@ TEST(Pack, EntriesReadMasksAndIndicesOf32Bits) {
     _qordPackM(n, a, places, y);
     expectResult(0, 0, 0, 0);
   }
+}
+
+TEST(Pack, ComplexEntriesIgnoreTheWidthFlag) {
+  using List = std::vector<VecComplexDouble>;
+  const List a = numbered<VecComplexDouble>(4);
+  const std::int32_t places[] = {1, 0, 0, 3};
+  List y(4);
+  _qorzPackV(4, a.data(), places, y.data(), 0);
+  EXPECT_EQ(y, (List{a[1], a[0], a[0], a[3]}));
+  _qorzUnpackM_26(4, a.data(), y.data(), places, 0);
+  EXPECT_EQ(y, (List{a[0], a[0], a[0], a[1]}));
+  _qorzPackI(0xFFFFFFFB, a.data(), 1, y.data(), 0);
+  EXPECT_EQ(y, (List{a[0], a[0], a[0], a[1]}));
 }
 
 TEST(Pack, KeepsSignallingNans) {

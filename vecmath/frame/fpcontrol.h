@@ -8,7 +8,7 @@
 
 #include "include/rud/vecmath.h"
 
-#define RUD_LOOP __attribute__((noipa))
+#define RUD_LOOP __attribute__((noipa, flatten))
 
 namespace rud {
 
@@ -19,8 +19,9 @@ enum class Rounding : std::uint32_t {
   towardZero = 0x6000
 };
 
-// What becomes of subnormal numbers: the thread's mode decides, or they are kept.
-enum class Denormals { fromMode, kept };
+// What becomes of subnormal numbers: the thread's mode decides, the caller's own control does, or
+// they are kept.
+enum class Denormals { fromMode, callers, kept };
 
 inline bool modeFlushesDenormals() {
   return (rud_qor_kernel_GetMode() & VecModeDenormalMask) == VecModeDenormalsFlushed;
@@ -30,6 +31,13 @@ class MxcsrScope {
  public:
   static constexpr std::uint32_t kFlushToZero = 0x8000, kDenormalsAreZero = 0x0040;
 
+  // For kernels that leave the control alone: does it flush subnormal arguments or results?
+  static bool flushes() {
+    std::uint32_t word;
+    asm volatile("stmxcsr %0" : "=m"(word));
+    return word & (kFlushToZero | kDenormalsAreZero);
+  }
+
   explicit MxcsrScope(Denormals denormals) : MxcsrScope(Rounding::nearest, denormals) {}
   MxcsrScope(Rounding rounding, Denormals denormals) {
     constexpr std::uint32_t kCared = 0xE040;
@@ -38,6 +46,7 @@ class MxcsrScope {
       wanted |= kFlushToZero | kDenormalsAreZero;
     }
     asm volatile("stmxcsr %0" : "=m"(saved_) : : "memory");
+    if (denormals == Denormals::callers) wanted |= saved_ & (kFlushToZero | kDenormalsAreZero);
     changed_ = (saved_ & kCared) != wanted;
     if (changed_) load((saved_ & ~kCared) | wanted);
   }

@@ -92,8 +92,8 @@ template <class T>
 RUD_LOOP void widen(const T& element, double& re, double&) {
   re = element;
 }
-template <class T>
-RUD_LOOP void widen(const Complex<T>& element, double& re, double& im) {
+template <AnyComplex C>
+RUD_LOOP void widen(const C& element, double& re, double& im) {
   re = element.re;
   im = element.im;
 }
@@ -101,9 +101,9 @@ template <class T>
 RUD_LOOP void narrow(double re, double, T& element) {
   element = static_cast<T>(re);
 }
-template <class T>
-RUD_LOOP void narrow(double re, double im, Complex<T>& element) {
-  element = {static_cast<T>(re), static_cast<T>(im)};
+template <AnyComplex C>
+RUD_LOOP void narrow(double re, double im, C& element) {
+  element = {static_cast<PartOf<C>>(re), static_cast<PartOf<C>>(im)};
 }
 
 }  // namespace

@@ -2,15 +2,24 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "include/rud/vecmath.h"
 
 namespace rud {
 
 template <class T>
-struct Complex {
-  T re, im;
-};
+using Complex = std::conditional_t<std::is_same_v<T, float>, VecComplexSingle, VecComplexDouble>;
+
+template <class Element>
+concept AnyComplex =
+    std::is_same_v<Element, Complex<float>> || std::is_same_v<Element, Complex<double>>;
+
+// The precision of an element, real or complex.
+template <class Element>
+using PartOf =
+    std::conditional_t<std::is_same_v<Element, float> || std::is_same_v<Element, Complex<float>>,
+                       float, double>;
 
 // Tells the calling thread's status, callback, errno and standard error, as its mode asks, about
 // element index of a call. A function of one argument or result passes its array twice. The result

@@ -4,14 +4,13 @@
 #include <bit>
 #include <cstddef>
 
-#include "vecmath/real/bits.h"
-#include "vecmath/real/lanes.h"
-#include "vecmath/real/sums.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/lanes.h"
+#include "vecmath/lanes/sums.h"
 
 namespace rud::arc {
 
-inline Float4 least(Float4 x, Float4 y) { return _mm_min_ps(x, y); }
-inline Double2 least(Double2 x, Double2 y) { return _mm_min_pd(x, y); }
+#include "tables/arc.inc"
 
 // x, negated where the other number is negative.
 template <class V>
@@ -39,7 +38,7 @@ inline Lanes<T> addToRightAngles(Lanes<T> turns, Lanes<T> angle, Lanes<T> rest) 
 template <std::size_t kFirst, std::size_t kCount, class V, class T, std::size_t N>
 inline V evaluatePart(const T (&c)[N], const V* powers) {
   if constexpr (kCount == 1) {
-    return V{} + c[kFirst];
+    return splat(c[kFirst]);
   } else {
     constexpr int kPower = std::bit_width(kCount - 1) - 1;
     constexpr std::size_t kLow = std::size_t{1} << kPower;

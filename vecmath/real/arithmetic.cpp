@@ -5,9 +5,9 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
-#include "vecmath/real/blocks.h"
-#include "vecmath/real/lanewise.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/blocks.h"
+#include "vecmath/lanes/lanewise.h"
 
 namespace rud {
 namespace {
@@ -57,7 +57,7 @@ void absKernel(std::int32_t n, const T* a, T* r) {
       n, r,
       [](Lanes<T> x) {
         const auto sign = bits(x) ^ bits(magnitude(x));
-        return x * fromBits(sign | bits(Lanes<T>{} + T{1}));
+        return x * fromBits(sign | bits(splat(T{1})));
       },
       a);
 }

@@ -8,29 +8,21 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/staged.h"
 #include "vecmath/real/arc.h"
-#include "vecmath/real/bits.h"
-#include "vecmath/real/staged.h"
 
 namespace rud {
 namespace {
 
 using namespace arc;
-#include "tables/arc.inc"
 
 enum class Arc { sine, cosine };
 enum class Accuracy { high, low };
 
-inline Float4 squareRoot(Float4 x) { return _mm_sqrt_ps(x); }
-inline Double2 squareRoot(Double2 x) { return _mm_sqrt_pd(x); }
-
-// The lanes that are not <= 1, NaNs among them.
-inline int beyondOne(Float4 y) { return _mm_movemask_ps(_mm_cmpnle_ps(y, _mm_set1_ps(1))); }
-inline int beyondOne(Double2 y) { return _mm_movemask_pd(_mm_cmpnle_pd(y, _mm_set1_pd(1))); }
-
 // (P(z) - 1/6) / z
-inline Float4 series(Float4 z) { return evaluate(kAsinSeriesSingle, z); }
-inline Double2 series(Double2 z) { return evaluate(kAsinSeries, z); }
+inline Floats series(Floats z) { return evaluate(kAsinSeriesSingle, z); }
+inline Doubles series(Doubles z) { return evaluate(kAsinSeries, z); }
 
 template <class T>
 struct Sine {
@@ -48,7 +40,7 @@ template <class T, Arc kArc, Accuracy kAccuracy>
 inline int arcFast(Lanes<T> x, const Sine<T>& s, Lanes<T>& r) {
   using V = Lanes<T>;
   constexpr bool kExact = kAccuracy == Accuracy::high;
-  const V one = V{} + 1, y = magnitude(x), z = s.squared;
+  const V one = splat(T{1}), y = magnitude(x), z = s.squared;
   const auto steep = y >= T(0.5);
 
   // The arc sine of s as angle + rest.
@@ -73,7 +65,7 @@ inline int arcFast(Lanes<T> x, const Sine<T>& s, Lanes<T>& r) {
   r = kExact ? addToRightAngles<T>(turns, factor * angle, factor * rest)
              : turns * kRightAngle<T> + factor * (angle + rest);
   if (kArc == Arc::sine) r = turnedBy(r, x);
-  return beyondOne(y);
+  return maskNot(y <= 1);
 }
 
 template <class T, Accuracy kAccuracy>

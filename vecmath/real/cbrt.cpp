@@ -9,7 +9,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 #include "vecmath/real/roots.h"
 
 namespace rud {
@@ -41,39 +41,38 @@ struct Power<2> {
 
 // |x|^(kThirds/3) = head * (1 + tail) * (1 + t)^(kThirds/3); the head has the result's sign.
 struct Parts {
-  Double2 head, tail, t;
+  Doubles head, tail, t;
 };
 
 template <int kThirds>
-inline Parts partsOf(Double2 x) {
+inline Parts partsOf(Doubles x) {
   // The exponent field is 3k + i: its bias is a multiple of 3 and stands in the table.
-  const Pattern2 pattern = (Pattern2)magnitude(x);
-  const __m128i exponent = (__m128i)(pattern >> 52);
-  const Pattern2 k = (Pattern2)_mm_mulhi_epu16(exponent, _mm_set1_epi16(21846));  // exponent / 3
-  const Long2 row = (Long2)((pattern >> 46) - 3 * 64 * k);
+  const UnsignedLongs pattern = (UnsignedLongs)magnitude(x);
+  const auto k = (UnsignedLongs)highProduct((UnsignedShorts)(pattern >> 52), 21846);  // a third
+  const Longs row = (Longs)((pattern >> 46) - 3 * 64 * k);
   const Pairs power = lookUp(Power<kThirds>::kRows, row, 0xFF);
 
   constexpr std::int64_t kOne = 0x3FF0000000000000, kWithinPart = (std::int64_t{1} << 46) - 1;
-  const Double2 fromMiddle = fromBits((bits(x) & kWithinPart) | kOne) - (1 + 0x1p-7);
-  const Double2 t = fromMiddle * lookUp(kReciprocals, row, 63);
+  const Doubles fromMiddle = fromBits((bits(x) & kWithinPart) | kOne) - (1 + 0x1p-7);
+  const Doubles t = fromMiddle * lookUp(kReciprocals, row, 63);
 
-  Long2 head = bits(power.second) + kThirds * ((Long2)k << 52);
+  Longs head = bits(power.second) + kThirds * ((Longs)k << 52);
   if (kThirds % 2) head |= bits(x) & INT64_MIN;
   return {fromBits(head), power.first, t};
 }
 
 template <int kThirds>
-inline Double2 powerOf(Double2 x) {
+inline Doubles powerOf(Doubles x) {
   const Parts p = partsOf<kThirds>(x);
   const auto& c = Power<kThirds>::kSeries;
-  const Double2 t = p.t, t2 = t * t;
-  const Double2 series =
+  const Doubles t = p.t, t2 = t * t;
+  const Doubles series =
       (c[0] + c[1] * t) + t2 * ((c[2] + c[3] * t) + t2 * ((c[4] + c[5] * t) + t2 * c[6]));
   return p.head + p.head * (p.tail + t * series);
 }
 
 template <int kThirds>
-int powerFast(Double2 x, Double2& y) {
+int powerFast(Doubles x, Doubles& y) {
   y = powerOf<kThirds>(x);
   return outside(magnitude(x), 0x1p-1022, kInfinity<double>);
 }
@@ -83,7 +82,7 @@ template <int kThirds>
 double scaledPower(double x) {
   constexpr double kBack = kThirds == 1 ? 0x1p-18 : kThirds == -1 ? 0x1p18 : 0x1p-36;
   x *= 0x1p54;
-  return powerOf<kThirds>(Double2{x, x})[0] * kBack;
+  return powerOf<kThirds>(splat(x))[0] * kBack;
 }
 
 Outcome<double> cbrtCareful(double x) {
@@ -113,7 +112,7 @@ RUD_LOOP void loop(std::int32_t n, const double* a, double* r, const char* name,
 // ---- Single ----
 
 template <int kThirds>
-inline Double2 singlePower(Double2 x) {
+inline Doubles singlePower(Doubles x) {
   const Parts p = partsOf<kThirds>(x);
   const auto& c = Power<kThirds>::kSingleSeries;
   return p.head + p.head * (p.t * (c[0] + p.t * (c[1] + p.t * c[2])));
@@ -122,7 +121,7 @@ inline Double2 singlePower(Double2 x) {
 // A single 0 is taken as 2^-1023, a single infinity as 2^1024. Their powers become 0 and infinity
 // again, or the other way round.
 template <int kThirds>
-int powerFast(Float4 x, Float4& y) {
+int powerFast(Floats x, Floats& y) {
   y = inDoubles(x, singlePower<kThirds>);
   if (kThirds < 0) return mask(~(magnitude(x) > 0));
   return mask(x != x);
@@ -131,7 +130,7 @@ int powerFast(Float4 x, Float4& y) {
 template <int kThirds>
 RUD_LOOP void loop(std::int32_t n, const float* a, float* r, const char* name) {
   unaryBlocks(
-      n, a, r, name, [](Float4 x, Float4& y) { return powerFast<kThirds>(x, y); },
+      n, a, r, name, [](Floats x, Floats& y) { return powerFast<kThirds>(x, y); },
       [](float x) -> Outcome<float> {  // a NaN, or a zero under the inverse root
         if (isNan(x)) return {quieted(x)};
         return {copySign(kInfinity<float>, x), VecStatusSingularity};

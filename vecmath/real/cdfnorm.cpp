@@ -14,7 +14,7 @@
 #include <limits>
 
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 #include "vecmath/real/special.h"
 
 namespace rud {
@@ -26,31 +26,31 @@ namespace {
 
 // F - 1 in u = T*d and d^2. The short one leaves a relative error of 4e-10 in the result.
 template <int kStep>
-inline Double2 series(Double2 u, Double2 d2) {
-  const Double2 u2 = u * u;
+inline Doubles series(Doubles u, Doubles d2) {
+  const Doubles u2 = u * u;
   if constexpr (kStep == 2) {
-    const Double2 inU = (0.166666666468198 - u * 0.04166666731012225) +
+    const Doubles inU = (0.166666666468198 - u * 0.04166666731012225) +
                         u2 * ((0.008333253861751773 - u * 0.0013888741291414501) +
                               u2 * (0.00019928882331276897 - u * 2.4914234950031343e-05));
-    const Double2 mixed = (-0.16665437033398192 + u * 0.12499139258046472) +
+    const Doubles mixed = (-0.16665437033398192 + u * 0.12499139258046472) +
                           u2 * (-0.05054190707199492 + u * 0.014031116148495016);
     return u * -0.49999999999533284 + (u2 * inU + d2 * mixed);
   } else {
-    const Double2 u4 = u2 * u2;
-    const Double2 inU = ((0.16666666666666294 - u * 0.041666666666665256) +
+    const Doubles u4 = u2 * u2;
+    const Doubles inU = ((0.16666666666666294 - u * 0.041666666666665256) +
                          u2 * (0.008333333334427321 - u * 0.0013888888891016096)) +
                         u4 * ((0.00019841261152255243 - u * 2.4801575769844717e-05) +
                               u2 * (2.7582877546535433e-06 - u * 2.7583350893914007e-07));
-    const Double2 mixed = ((0.12500000010111867 - u * 0.050000000041038495) +
+    const Doubles mixed = ((0.12500000010111867 - u * 0.050000000041038495) +
                            u2 * (0.013888871042027833 - u * 0.002976186709829456)) +
                           u4 * (0.000521620710050534 - u * 7.727553169448965e-05);
-    const Double2 fourth = (0.024999851187922896 - u * 0.020833226189996747) +
+    const Doubles fourth = (0.024999851187922896 - u * 0.020833226189996747) +
                            u2 * (0.008954829711497357 - u * 0.0026112560247965886);
     return u * -0.5 + (u2 * inU + d2 * (-0.16666666666659227 + (u * mixed + d2 * fourth)));
   }
 }
 template <int kStep>
-inline Float4 series(Float4 u, Float4 d2) {
+inline Floats series(Floats u, Floats d2) {
   if constexpr (kStep == 2) {
     return u * (-0.499996513f + u * (0.167293593f - u * 0.0418408178f));
   } else {
@@ -61,43 +61,41 @@ inline Float4 series(Float4 u, Float4 d2) {
 
 // What a result is made of, scaled by 2^128 like the table.
 struct NearNode {
-  unsigned index[2];
-  Double2 tail, density, d, series;  // series: F - 1
+  Places<> index;
+  Doubles tail, density, d, series;  // series: F - 1
 };
 
 template <int kStep>
-inline NearNode nearNode(Double2 x) {
+inline NearNode nearNode(Doubles x) {
   constexpr double kToNode = 0x1p45 * kStep, kLast = 38.5;
-  const Double2 t = _mm_min_pd(magnitude(x), both(kLast)), shifted = t + kToNode;
-  const Double2 node = shifted - kToNode, d = t - node;
-  const Long2 k = bits(shifted);
-  const unsigned index[] = {low16<0>(k) * kStep, low16<1>(k) * kStep};
-  const Pairs row = loadPairs(kNodes[index[0]], kNodes[index[1]]);
-  return {{index[0], index[1]}, row.first, row.second, d, series<kStep>(node * d, d * d)};
+  const Doubles t = least(magnitude(x), splat(kLast)), shifted = t + kToNode;
+  const Doubles node = shifted - kToNode, d = t - node;
+  const Places<> index(bits(shifted), 0xFFFF, kStep);
+  const Pairs row = lookUp(kNodes, index);
+  return {index, row.first, row.second, d, series<kStep>(node * d, d * d)};
 }
 
 template <int kStep>
-inline Double2 plainCdfNorm(Double2 x) {
+inline Doubles plainCdfNorm(Doubles x) {
   const NearNode near = nearNode<kStep>(x);
-  const Double2 slope = near.d * near.density;
-  const Double2 tail = near.tail - (slope + near.series * slope);
-  const Long2 right = x >= 0;
-  const Double2 whole = where(right, both(-0x1p128));
-  const Double2 scale = fromBits((right & kSignBit) | bits(both(0x1p-128)));
+  const Doubles slope = near.d * near.density;
+  const Doubles tail = near.tail - (slope + near.series * slope);
+  const Longs right = x >= 0;
+  const Doubles whole = where(right, splat(-0x1p128));
+  const Doubles scale = fromBits((right & kSignBit) | bits(splat(0x1p-128)));
   return (tail + whole) * scale;
 }
 
-inline Double2 exactCdfNorm(Double2 x) {
+inline Doubles exactCdfNorm(Doubles x) {
   const NearNode near = nearNode<1>(x);
-  const Double2 lack = _mm_cvtps_pd(_mm_unpacklo_ps(_mm_load_ss(kNodeRests + near.index[0]),
-                                                    _mm_load_ss(kNodeRests + near.index[1])));
+  const auto lack = byLane<Doubles>([&](int lane) { return kNodeRests[near.index.of[lane]]; });
   // The greater part of the slope is exact where it matters: far out d has 39 bits at most.
-  const Double2 high = fromBits(bits(near.density) & -0x8000000000), main = near.d * high;
-  const Double2 lead = near.tail - main;
-  const Double2 rest = ((near.tail - lead) - main) - (near.d * (near.density - high) +
+  const Doubles high = fromBits(bits(near.density) & -0x8000000000), main = near.d * high;
+  const Doubles lead = near.tail - main;
+  const Doubles rest = ((near.tail - lead) - main) - (near.d * (near.density - high) +
                                                       near.density * (near.d * near.series - lack));
-  const Long2 right = x >= 0, sign = right & kSignBit;
-  const Double2 whole = where(right, both(0x1p128));
+  const Longs right = x >= 0, sign = right & kSignBit;
+  const Doubles whole = where(right, splat(0x1p128));
   return sumWith(whole, fromBits(bits(lead) ^ sign), fromBits(bits(rest) ^ sign)) * 0x1p-128;
 }
 
@@ -121,27 +119,24 @@ struct CdfNorm {
   }
 };
 
-inline int notAbove(Double2 x, double low) { return _mm_movemask_pd(_mm_cmpngt_pd(x, both(low))); }
-inline int notAbove(Float4 x, float low) {
-  return _mm_movemask_ps(_mm_cmpngt_ps(x, _mm_set1_ps(low)));
-}
+inline int notAbove(auto x, auto low) { return maskNot(x > low); }
 
 struct DoubleExact : CdfNorm<double> {
-  static int fast(Double2 x, Double2& y) {
+  static int fast(Doubles x, Doubles& y) {
     y = exactCdfNorm(x);
     return notAbove(x, kLast<double>);
   }
 };
 template <int kStep>
 struct DoublePlain : CdfNorm<double> {
-  static int fast(Double2 x, Double2& y) {
+  static int fast(Doubles x, Doubles& y) {
     y = plainCdfNorm<kStep>(x);
     return notAbove(x, kLast<double>);
   }
 };
 
 struct SingleExact : CdfNorm<float> {
-  static int fast(Float4 x, Float4& y) {
+  static int fast(Floats x, Floats& y) {
     constexpr float kEnd = -0x1.c54002p+3f;  // from here to the last one it ends in 0, like LA
     y = inDoubles(x, plainCdfNorm<2>);
     return notAbove(x, kEnd);
@@ -149,27 +144,16 @@ struct SingleExact : CdfNorm<float> {
 };
 template <int kStep>
 struct SinglePlain : CdfNorm<float> {
-  static int fast(Float4 x, Float4& y) {
+  static int fast(Floats x, Floats& y) {
     constexpr float kToNode = 0x1p17f * kStep, kEnd = 14.1875f;
-    const Float4 t = _mm_min_ps(magnitude(x), _mm_set1_ps(kEnd)), shifted = t + kToNode;
-    const Float4 node = shifted - kToNode, d = t - node;
+    const Floats t = least(magnitude(x), splat(kEnd)), shifted = t + kToNode;
+    const Floats node = shifted - kToNode, d = t - node;
 
-    const __m128i k = (__m128i)shifted;
-    const auto row = [](int k) {
-      return reinterpret_cast<const __m64*>(kSingleNodes[(k & 0xFFF) * kStep]);
-    };
-    const __m128 none = _mm_setzero_ps();
-    const __m128 rows01 = _mm_loadh_pi(_mm_loadl_pi(none, row(_mm_extract_epi16(k, 0))),
-                                       row(_mm_extract_epi16(k, 2)));
-    const __m128 rows23 = _mm_loadh_pi(_mm_loadl_pi(none, row(_mm_extract_epi16(k, 4))),
-                                       row(_mm_extract_epi16(k, 6)));
-    const Float4 tailAtNode = _mm_shuffle_ps(rows01, rows23, 0x88);
-    const Float4 density = _mm_shuffle_ps(rows01, rows23, 0xDD);
-
-    const Float4 tail = tailAtNode - d * (density + series<kStep>(node * d, d * d) * density);
-    const Int4 right = x >= 0;
-    const Float4 whole = where(right, _mm_set1_ps(-0x1p48f));
-    const Float4 scale = fromBits((right & INT32_MIN) | bits(Float4(_mm_set1_ps(0x1p-48f))));
+    const auto [tailAtNode, density] = lookUp(kSingleNodes, {bits(shifted), 0xFFF, kStep});
+    const Floats tail = tailAtNode - d * (density + series<kStep>(node * d, d * d) * density);
+    const Ints right = x >= 0;
+    const Floats whole = where(right, splat(-0x1p48f));
+    const Floats scale = fromBits((right & INT32_MIN) | bits(splat(0x1p-48f)));
     y = (tail + whole) * scale;
     return notAbove(x, kLast<float>);
   }

@@ -7,7 +7,7 @@
 // Worst error measured: double erf 0.586 ulp, erfc 0.561 ulp, single 0.504 ulp.
 
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 #include "vecmath/real/special.h"
 
 namespace rud {
@@ -23,17 +23,17 @@ RUD_LOOP double timesTwoOverRootPi(double x) {
 
 struct DoubleErf {
   static constexpr const char* kName = "vdErf";
-  static int fast(Double2 x, Double2& y) {
+  static int fast(Doubles x, Doubles& y) {
     constexpr double kToSixteenth = 0x1.8p48;
-    const Double2 a = magnitude(x), clamped = _mm_min_pd(a, both(6));
-    const Double2 shifted = clamped + kToSixteenth;
+    const Doubles a = magnitude(x), clamped = least(a, splat(6.0));
+    const Doubles shifted = clamped + kToSixteenth;
     const auto row = lookUpRows(kErfRows, bits(shifted));
-    const Double2 base = _mm_min_pd(a, row[0]);
-    const Double2 sum =
+    const Doubles base = least(a, row[0]);
+    const Doubles sum =
         base + (base * row[1] + polynomial<2, 11>(row, clamped - (shifted - kToSixteenth)));
     y = fromBits(bits(sum) | (bits(x) & kSignBit));
     // NaNs, and numbers whose results may be subnormal. Only 0 among them is right already.
-    const int special = _mm_movemask_pd(_mm_cmpnge_pd(a, both(0x1p-900)));
+    const int special = maskNot(a >= 0x1p-900);
     return special ? special & mask(bits(a) != 0) : 0;
   }
   static Outcome<double> careful(double x) {
@@ -45,10 +45,10 @@ struct DoubleErf {
 
 struct SingleErf {
   static constexpr const char* kName = "vsErf";
-  static int fast(Float4 x, Float4& y) {
-    const Float4 sum = inDoubles(x, [](Double2 x) {
+  static int fast(Floats x, Floats& y) {
+    const Floats sum = inDoubles(x, [](Doubles x) {
       constexpr double kToSixtyFourth = 0x1.8p46;
-      const Double2 a = _mm_min_pd(both(255 / 64.0), magnitude(x));  // in this order NaNs stay
+      const Doubles a = least(splat(255 / 64.0), magnitude(x));  // in this order NaNs stay
       return polynomial<0, 3>(lookUpRows(kSingleErfRows, bits(a + kToSixtyFourth)), a);
     });
     y = fromBits(bits(sum) | (bits(x) & INT32_MIN));
@@ -67,33 +67,33 @@ constexpr double kFastLimit = 26;
 // be out of range. The first product is exact and the second small: only their sum rounds in
 // earnest.
 struct Parts {
-  Long2 scale;
-  Double2 lead, rest;
+  Longs scale;
+  Doubles lead, rest;
 };
 
-inline Parts partsOfErfc(Double2 x) {
+inline Parts partsOfErfc(Doubles x) {
   constexpr double kSteps = 0x1.71547652b82fep+8;  // 256 / ln 2
   constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
   constexpr double kToInteger = 0x1.8p52;
 
   // e^(-x^2) = 2^(steps/256) * e^r
   const Square square = squared(x);
-  const Double2 shifted = kToInteger - square.high * kSteps, steps = shifted - kToInteger;
-  const Long2 n = bits(shifted);
+  const Doubles shifted = kToInteger - square.high * kSteps, steps = shifted - kToInteger;
+  const Longs n = bits(shifted);
   const Pairs power = lookUp(kPowerRows, n, 255);
-  const Double2 r =
+  const Doubles r =
       power.first - ((square.high + steps * kStepHigh) + (steps * kStepLow + square.low));
-  const Double2 r2 = r * r;
-  const Double2 growth = (r * kExpm1[0] + r2 * kExpm1[1]) + r2 * (r * kExpm1[2] + r2 * kExpm1[3]);
+  const Doubles r2 = r * r;
+  const Doubles growth = (r * kExpm1[0] + r2 * kExpm1[1]) + r2 * (r * kExpm1[2] + r2 * kExpm1[3]);
 
   const auto row = lookUpRows(kErfcRows, pieceOf<5>(x + 0.5));
-  const Double2 rest = polynomial<2, 10>(row, x - row[0]);
+  const Doubles rest = polynomial<2, 10>(row, x - row[0]);
   return {bits(power.second) + (n << 44), row[1], rest + (row[1] + rest) * growth};
 }
 
 // For results near the smallest numbers: extended precision holds them until the last rounding.
 RUD_LOOP double erfcAtTheEnd(double x) {
-  const Parts parts = partsOfErfc(both(x));
+  const Parts parts = partsOfErfc(splat(x));
   const long double scale = fromBits<double>(parts.scale[0] + (std::int64_t{64} << 52));
   return static_cast<double>((scale * parts.lead[0] + scale * parts.rest[0]) * 0x1p-64L);
 }
@@ -103,13 +103,13 @@ struct DoubleErfc {
   static constexpr double kLastNormal = 0x1.a8b12fc6e4891p+4;  // results beyond it are subnormal
   static constexpr double kZero = 0x1.b39ddp+4;                // from here on they are 0
 
-  static int fast(Double2 x, Double2& y) {
-    const Parts parts = partsOfErfc(_mm_min_pd(magnitude(x), both(kFastLimit)));
-    const Long2 negative = x < 0;
-    const Double2 whole = where(negative, both(2));
-    const Double2 scale = fromBits(parts.scale | (negative & kSignBit));
+  static int fast(Doubles x, Doubles& y) {
+    const Parts parts = partsOfErfc(least(magnitude(x), splat(kFastLimit)));
+    const Longs negative = x < 0;
+    const Doubles whole = where(negative, splat(2.0));
+    const Doubles scale = fromBits(parts.scale | (negative & kSignBit));
     y = sumWith(whole, scale * parts.lead, scale * parts.rest);
-    return _mm_movemask_pd(_mm_cmpnlt_pd(x, both(kFastLimit)));
+    return maskNot(x < kFastLimit);
   }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {quieted(x)};
@@ -121,18 +121,18 @@ struct DoubleErfc {
 };
 
 // Single precision, computed in double with a relative error of 2e-10.
-inline Double2 singleErfc(Double2 x) {
+inline Doubles singleErfc(Doubles x) {
   constexpr double kWhole = 2 + 0x1p-43;  // so that results round to 2 from -3.8325067 on
   constexpr double kToStep = 0x1.8p44;
-  const Double2 a = _mm_min_pd(magnitude(x), both(kFastLimit));
-  const Double2 log2 = a * a * -0x1.71547652b82fep+0, shifted = log2 + kToStep;
-  const Double2 r = log2 - (shifted - kToStep);
-  const Long2 n = bits(shifted);
-  const Double2 power = fromBits(bits(lookUp(kSinglePowers, n, 255)) + (n << 44));
+  const Doubles a = least(magnitude(x), splat(kFastLimit));
+  const Doubles log2 = a * a * -0x1.71547652b82fep+0, shifted = log2 + kToStep;
+  const Doubles r = log2 - (shifted - kToStep);
+  const Longs n = bits(shifted);
+  const Doubles power = fromBits(bits(lookUp(kSinglePowers, n, 255)) + (n << 44));
   const auto row = lookUpRows(kSingleErfcRows, pieceOf<4>(a + 0.5));
-  const Double2 tail = ((r + kQuadratic1) * r + kQuadratic0) * power * polynomial<0, 5>(row, a);
-  const Long2 negative = x < 0;
-  return where(negative, both(kWhole)) + fromBits(bits(tail) | (negative & kSignBit));
+  const Doubles tail = ((r + kQuadratic1) * r + kQuadratic0) * power * polynomial<0, 5>(row, a);
+  const Longs negative = x < 0;
+  return where(negative, splat(kWhole)) + fromBits(bits(tail) | (negative & kSignBit));
 }
 
 struct SingleErfc {
@@ -140,7 +140,7 @@ struct SingleErfc {
   static constexpr float kSubnormal = 9.194549560546875f;  // from here on results are subnormal
   static constexpr float kZero = 10.054195404052734f;      // from here on they are 0
 
-  static int fast(Float4 x, Float4& y) {
+  static int fast(Floats x, Floats& y) {
     y = inDoubles(x, singleErfc);
     return mask(~(x < kSubnormal));
   }
@@ -148,7 +148,7 @@ struct SingleErfc {
     if (isNan(x)) return {quieted(x)};
     if (isInfinite(x)) return {0};
     if (x >= kZero) return {0, VecStatusUnderflow};
-    return {static_cast<float>(singleErfc(both(x))[0]), VecStatusUnderflow};
+    return {static_cast<float>(singleErfc(splat(double{x}))[0]), VecStatusUnderflow};
   }
 };
 

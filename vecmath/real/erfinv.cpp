@@ -10,7 +10,7 @@
 #include <cmath>
 
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 #include "vecmath/real/special.h"
 
 namespace rud {
@@ -22,13 +22,13 @@ namespace {
 
 // (high + low) * P, m their sum, high with 26 bits like P's leading coefficient. The other parts
 // are small, so that only the last sum rounds in earnest.
-inline Double2 timesRow(const LaneRows<14>& row, Double2 u, Double2 m, Double2 high, Double2 low) {
+inline Doubles timesRow(const LaneRows<14>& row, Doubles u, Doubles m, Doubles high, Doubles low) {
   return high * row[2] + (low * row[2] + m * polynomial<3, 13>(row, u));
 }
 
 // (e - 1) * P for e from 0 to 2
-inline Double2 fromEnds(const double (&table)[512][14], Double2 e) {
-  const Double2 t = _mm_min_pd(e, 2 - e), m = e - 1, high = upperPart(m);
+inline Doubles fromEnds(const double (&table)[512][14], Doubles e) {
+  const Doubles t = least(e, 2 - e), m = e - 1, high = upperPart(m);
   const auto row = lookUpRows(table, pieceOf<3>(t));
   return timesRow(row, t - row[1], m, high, e - (1 + high));
 }
@@ -39,8 +39,8 @@ RUD_LOOP double timesRootPiHalf(double x) { return static_cast<double>(x * kRoot
 
 struct DoubleErfInv {
   static constexpr const char* kName = "vdErfInv";
-  static int fast(Double2 x, Double2& y) {
-    const Double2 a = magnitude(x), high = upperPart(x);
+  static int fast(Doubles x, Doubles& y) {
+    const Doubles a = magnitude(x), high = upperPart(x);
     const auto row = lookUpRows(kErfInvRows, pieceOf<3>(1 - a));
     y = timesRow(row, row[0] - a, x, high, x - high);
     return outside(a, 0x1p-900, 1 - 0x1p-49);  // 1 - middle is exact up to here
@@ -51,7 +51,7 @@ struct DoubleErfInv {
     if (a > 1) return {kDefaultNan<double>, VecStatusDomain};
     if (a == 1) return {copySign(kInfinity<double>, x), VecStatusSingularity};
     if (a == 0) return {copySign(0.0, x)};  // subnormal numbers too when the mode flushes them
-    if (a > 0.5) return {copySign(fromEnds(kErfInvRows, both(1 - a))[0], x)};
+    if (a > 0.5) return {copySign(fromEnds(kErfInvRows, splat(1 - a))[0], x)};
     const X87Scope extended(Precision::extended);
     return {timesRootPiHalf(x)};
   }
@@ -59,14 +59,14 @@ struct DoubleErfInv {
 
 // ---- Single: in double, but for erfinv of low accuracy ----
 
-inline Double2 quotient(Double2 t) {
+inline Doubles quotient(Doubles t) {
   return polynomial<0, 5>(lookUpRows(kSingleErfInvRows, pieceOf<3>(t)), t);
 }
 
 struct SingleErfInv {
   static constexpr const char* kName = "vsErfInv";
-  static int fast(Float4 x, Float4& y) {
-    y = inDoubles(x, [](Double2 x) { return x * quotient(1 - magnitude(x)); });
+  static int fast(Floats x, Floats& y) {
+    y = inDoubles(x, [](Doubles x) { return x * quotient(1 - magnitude(x)); });
     return mask(~(magnitude(x) < 1));
   }
   static Outcome<float> careful(float x) {
@@ -77,17 +77,14 @@ struct SingleErfInv {
 };
 
 struct QuickErfInv : SingleErfInv {
-  static int fast(Float4 x, Float4& y) {
-    const Float4 a = magnitude(x), t = 1 - a;
-    const __m128i index = _mm_srli_epi32((__m128i)t, 19);
-    __m128 c0 = _mm_load_ps(kQuickErfInvRows[_mm_extract_epi16(index, 0) & 511]);
-    __m128 c1 = _mm_load_ps(kQuickErfInvRows[_mm_extract_epi16(index, 2) & 511]);
-    __m128 c2 = _mm_load_ps(kQuickErfInvRows[_mm_extract_epi16(index, 4) & 511]);
-    __m128 c3 = _mm_load_ps(kQuickErfInvRows[_mm_extract_epi16(index, 6) & 511]);
-    _MM_TRANSPOSE4_PS(c0, c1, c2, c3);
+  static int fast(Floats x, Floats& y) {
+    const Floats a = magnitude(x), t = 1 - a;
+    const Places<float> at(bits(t) >> 19, 511);
+    const auto [c0, c1] = lookUp(kQuickErfInvRows, at);
+    const auto [c2, c3] = lookUp(kQuickErfInvRows, at, 2);
     // How far t is from the middle of its piece, as a part of its binade.
-    const Float4 s = fromBits((bits(t) & 0x7FFFF) | 0x3F800000) - 1.03125f;
-    y = x * ((Float4)c0 + s * ((Float4)c1 + s * ((Float4)c2 + s * (Float4)c3)));
+    const Floats s = fromBits((bits(t) & 0x7FFFF) | 0x3F800000) - 1.03125f;
+    y = x * (c0 + s * (c1 + s * (c2 + s * c3)));
     return mask(~(a < 1));
   }
 };
@@ -120,7 +117,7 @@ Outcome<T> towardsEnds(T x, T top, long double factor) {
 
 struct DoubleErfcInv {
   static constexpr const char* kName = "vdErfcInv";
-  static int fast(Double2 x, Double2& y) {
+  static int fast(Doubles x, Doubles& y) {
     y = -fromEnds(kErfInvRows, x);
     return outside(x, 0x1p-63, 2);
   }
@@ -128,8 +125,8 @@ struct DoubleErfcInv {
 };
 struct SingleErfcInv {
   static constexpr const char* kName = "vsErfcInv";
-  static int fast(Float4 x, Float4& y) {
-    y = inDoubles(x, [](Double2 x) { return (1 - x) * quotient(_mm_min_pd(x, 2 - x)); });
+  static int fast(Floats x, Floats& y) {
+    y = inDoubles(x, [](Doubles x) { return (1 - x) * quotient(least(x, 2 - x)); });
     return outside(x, 0x1p-31f, 2);
   }
   static Outcome<float> careful(float x) {
@@ -142,7 +139,7 @@ constexpr long double kRoot2 = 1.41421356237309504880168872420969808L;
 
 struct DoubleCdfNormInv {
   static constexpr const char* kName = "vdCdfNormInv";
-  static int fast(Double2 x, Double2& y) {
+  static int fast(Doubles x, Doubles& y) {
     y = fromEnds(kNormInvRows, 2 * x);
     return outside(x, 0x1p-64, 1);
   }
@@ -150,10 +147,10 @@ struct DoubleCdfNormInv {
 };
 struct SingleCdfNormInv {
   static constexpr const char* kName = "vsCdfNormInv";
-  static int fast(Float4 x, Float4& y) {
-    y = inDoubles(x, [](Double2 x) {
+  static int fast(Floats x, Floats& y) {
+    y = inDoubles(x, [](Doubles x) {
       constexpr double kRoot8 = 2 * kRoot2;
-      return (x - 0.5) * kRoot8 * quotient(2 * Double2(_mm_min_pd(x, 1 - x)));
+      return (x - 0.5) * kRoot8 * quotient(2 * least(x, 1 - x));
     });
     return outside(x, 0x1p-32f, 1);
   }

@@ -6,7 +6,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 
 namespace rud {
 
@@ -14,7 +14,7 @@ namespace rud {
 
 RUD_LOOP double expAtTheEnds(double x, double factor) {
   constexpr std::uint64_t kAway = std::uint64_t{64} << 52;
-  const Exponential e = exponential(Double2{x, x});
+  const Exponential e = exponential(splat(x));
   const long double scale = fromBits<double>(e.scale[0] + (x < 0 ? kAway : -kAway));
   const double rest = e.tail[0] + (e.r[0] + e.series[0]);
   return static_cast<double>((scale + scale * rest) * (x < 0 ? 0x1p-64L : 0x1p64L) * factor);
@@ -31,9 +31,9 @@ constexpr double kOverflow =
 constexpr double kUnderflow = -0x1.74910d52d3052p+9;  // the first below ln 2^-1075
 constexpr double kSubnormal = -0x1.6232bdd7abcd3p+9;  // the first below ln 2^-1022
 
-inline int expFast(Double2 x, Double2& y) {
+inline int expFast(Doubles x, Doubles& y) {
   y = expDouble(x);
-  return mask(magnitude(x) < kFastLimit) ^ 3;
+  return maskNot(magnitude(x) < kFastLimit);
 }
 
 Outcome<double> expCareful(double x) {
@@ -55,7 +55,7 @@ constexpr float kSingleFastLimit = 0x1.5d589ep+6f;  // 87.33654; beyond it resul
 constexpr float kSingleOverflow = 0x1.62e430p+6f;
 constexpr float kSingleUnderflow = -0x1.9fe368p+6f;  // below it results are 0
 
-inline int expFast(Float4 x, Float4& y) {
+inline int expFast(Floats x, Floats& y) {
   y = inDoubles(x, expSingle);
   return mask(magnitude(x) >= kSingleFastLimit);  // NaN passes through the formula
 }
@@ -64,13 +64,13 @@ Outcome<float> expCareful(float x) {
   if (isInfinite(x)) return {x > 0 ? x : 0};
   if (x >= kSingleOverflow) return {kInfinity<float>, VecStatusOverflow};
   if (x < kSingleUnderflow) return {0, VecStatusUnderflow};
-  const float y = static_cast<float>(expSingle(Double2{x, x})[0]);
+  const float y = static_cast<float>(expSingle(splat(double{x}))[0]);
   return {y, x < -kSingleFastLimit ? VecStatusUnderflow : VecStatusOk};
 }
 
 RUD_LOOP void expLoop(std::int32_t n, const float* a, float* r) {
   unaryBlocks(
-      n, a, r, "vsExp", [](Float4 x, Float4& y) { return expFast(x, y); },
+      n, a, r, "vsExp", [](Floats x, Floats& y) { return expFast(x, y); },
       [](float x) { return expCareful(x); });
 }
 

@@ -9,9 +9,9 @@
 
 #include <cstdint>
 
-#include "vecmath/real/bits.h"
-#include "vecmath/real/lanes.h"
-#include "vecmath/real/sums.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/lanes.h"
+#include "vecmath/lanes/sums.h"
 
 namespace rud {
 
@@ -24,14 +24,14 @@ constexpr double kExpToInteger = 0x1.8p52;
 
 // x = steps * ln 2 / 256 + r, and r = high - low without an error.
 struct ExpArgument {
-  Long2 steps;  // in the low bits of a double's pattern
-  Double2 r, high, low;
+  Longs steps;  // in the low bits of a double's pattern
+  Doubles r, high, low;
 
-  explicit ExpArgument(Double2 x) {
+  explicit ExpArgument(Doubles x) {
     // ln 2 / 256; the high part times a step count is exact.
     constexpr double kStepHigh = 0x1.62e42fef8p-9, kStepLow = 0x1.1cf79abc9e3b4p-44;
-    const Double2 shifted = x * kExpSteps + kExpToInteger;
-    const Double2 count = shifted - kExpToInteger;
+    const Doubles shifted = x * kExpSteps + kExpToInteger;
+    const Doubles count = shifted - kExpToInteger;
     steps = bits(shifted);
     high = x - count * kStepHigh;
     low = count * kStepLow;
@@ -42,43 +42,39 @@ struct ExpArgument {
 // e^x = scale * (1 + tail) * (1 + r + series). The scale comes as a pattern, whose exponent field
 // may be out of range.
 struct Exponential {
-  Pattern2 scale;
-  Double2 tail, r, high, low, series;
+  UnsignedLongs scale;
+  Doubles tail, r, high, low, series;
 };
 
-inline Exponential exponential(Double2 x) {
+inline Exponential exponential(Doubles x) {
   // The term r^6/720 is spread over those in r^4 and r^2.
   constexpr double kReach2 = 0.25 / (kExpSteps * kExpSteps);
   constexpr double kC2 = 0.5 - kReach2 * kReach2 / 5760, kC4 = 1.0 / 24 + kReach2 / 720;
   const ExpArgument a(x);
-  const Double2 r = a.r, r2 = r * r;
+  const Doubles r = a.r, r2 = r * r;
   const auto [tail, head] = lookUp(kExp2Rows, a.steps, 255);
-  return {(Pattern2)head + ((Pattern2)a.steps << 44),
-          tail,
-          r,
-          a.high,
-          a.low,
+  return {(UnsignedLongs)head + ((UnsignedLongs)a.steps << 44),       tail, r, a.high, a.low,
           r2 * ((kC2 + r * (1.0 / 6)) + r2 * (kC4 + r * (1.0 / 120)))};
 }
 
 // e^x for |x| up to 700: 0.503 ulp.
-inline Double2 expDouble(Double2 x) {
+inline Doubles expDouble(Doubles x) {
   const Exponential e = exponential(x);
-  const Double2 scale = (Double2)e.scale;
+  const Doubles scale = (Doubles)e.scale;
   return scale + scale * (e.tail + (e.r + e.series));
 }
 
 // e^x - 1 for x between -700 and 709.78: 0.51 ulp after rounded().
-inline Sum expm1Double(Double2 x) {
+inline Sum expm1Double(Doubles x) {
   const Exponential e = exponential(x);
-  const Double2 scale = (Double2)e.scale;
+  const Doubles scale = (Doubles)e.scale;
   // scale - 1 without an error, whichever is larger.
-  const Double2 less = scale - 1.0;
-  const Double2 taken = less - scale;
-  const Double2 lost = (scale - (less - taken)) + (-1.0 - taken);
+  const Doubles less = scale - 1.0;
+  const Doubles taken = less - scale;
+  const Doubles lost = (scale - (less - taken)) + (-1.0 - taken);
   // high = scale * high - less * high, so that it stays as it is where the scale is near 1.
   const Sum lead = exactSum(less, e.high);
-  const Double2 rest = (e.tail - e.low) + (e.tail * e.r + e.series);
+  const Doubles rest = (e.tail - e.low) + (e.tail * e.r + e.series);
   return {lead.high, (lead.low + lost) + (less * e.high + scale * rest)};
 }
 
@@ -87,28 +83,28 @@ inline Sum expm1Double(Double2 x) {
 double expAtTheEnds(double x, double factor = 1);
 
 // For single precision, in double: e^x to 0.11 ulp of single.
-inline Double2 expSingle(Double2 x) {
+inline Doubles expSingle(Doubles x) {
   constexpr double kSteps = 0x1.71547652b82fep+0;  // 1 / ln 2
   constexpr double kToSixtyFourth = 0x1.8p46;
   // The quadratic (r + kQ1) * r + kQ0 is 2^r over its leading coefficient, which the table holds.
   constexpr double kQ1 = 0x1.7154fb6849716p+1;
   constexpr double kQ0 = 0x1.0a6a6c7c4ae3ap+2;
-  const Double2 t = x * kSteps;
-  const Double2 shifted = t + kToSixtyFourth;
-  const Double2 r = t - (shifted - kToSixtyFourth);
-  const auto head = (Pattern2)lookUp(kExp2Single, bits(shifted), 63);
-  return ((r + kQ1) * r + kQ0) * (Double2)(head + ((Pattern2)shifted << 46));
+  const Doubles t = x * kSteps;
+  const Doubles shifted = t + kToSixtyFourth;
+  const Doubles r = t - (shifted - kToSixtyFourth);
+  const auto head = (UnsignedLongs)lookUp(kExp2Single, bits(shifted), 63);
+  return ((r + kQ1) * r + kQ0) * (Doubles)(head + ((UnsignedLongs)shifted << 46));
 }
 
 // e^x - 1 to 2^-32 of its value.
-inline Double2 expm1Single(Double2 x) {
+inline Doubles expm1Single(Doubles x) {
   constexpr double kStep = 1 / kExpSteps;
-  const Double2 t = x * kExpSteps;
-  const Double2 shifted = t + kExpToInteger;
-  const Double2 r = t - (shifted - kExpToInteger);
-  const auto head = (Pattern2)lookUp(kExp2Rows, bits(shifted), 255).second;
-  const auto scale = (Double2)(head + ((Pattern2)shifted << 44));
-  const Double2 rest = r * (kStep + r * (kStep * kStep / 2 + r * (kStep * kStep * kStep / 6)));
+  const Doubles t = x * kExpSteps;
+  const Doubles shifted = t + kExpToInteger;
+  const Doubles r = t - (shifted - kExpToInteger);
+  const auto head = (UnsignedLongs)lookUp(kExp2Rows, bits(shifted), 255).second;
+  const auto scale = (Doubles)(head + ((UnsignedLongs)shifted << 44));
+  const Doubles rest = r * (kStep + r * (kStep * kStep / 2 + r * (kStep * kStep * kStep / 6)));
   return (scale - 1.0) + scale * rest;
 }
 

@@ -4,7 +4,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 #include "vecmath/real/exp.h"
 
 namespace rud {
@@ -15,15 +15,13 @@ constexpr double kOverflow = 0x1.62e42fefa39f0p+9;  // the first double with an 
 constexpr float kSingleOverflow = 0x1.62e430p+6f;
 constexpr float kLowest = -100;  // from here on down the result is -1
 
-inline int expm1Fast(Double2 x, Double2& y) {
-  const Double2 lowest = {kLowest, kLowest};
-  y = copySign(rounded(expm1Double(_mm_max_pd(lowest, x))), x);
-  return mask(x < kFastLimit) ^ 3;
+inline int expm1Fast(Doubles x, Doubles& y) {
+  y = copySign(rounded(expm1Double(greatest(splat(double{kLowest}), x))), x);
+  return maskNot(x < kFastLimit);
 }
-inline int expm1Fast(Float4 x, Float4& y) {
-  const Float4 lowest = {kLowest, kLowest, kLowest, kLowest};
-  y = copySign(inDoubles(_mm_max_ps(lowest, x), expm1Single), x);
-  return mask(x < kSingleOverflow) ^ 15;
+inline int expm1Fast(Floats x, Floats& y) {
+  y = copySign(inDoubles(greatest(splat(kLowest), x), expm1Single), x);
+  return maskNot(x < kSingleOverflow);
 }
 
 Outcome<double> expm1Careful(double x) {

@@ -46,14 +46,14 @@ RUD_LOOP double lnGamma(double x) {
   if (isBelowNormal(x)) {
     return static_cast<double>(-std::log(std::fabs(static_cast<long double>(x))));
   }
-  const double result = rounded(lnGamma<gamma::Exact>(both(x)))[0];
+  const double result = rounded(lnGamma<gamma::Exact>(splat(x)))[0];
   return x < 0 && std::fabs(result) < kNearZero ? lnGammaNearZero(x) : result;
 }
 
 namespace {
 
-inline Double2 lnGammaOf(Double2 x) { return rounded(lnGamma<gamma::Exact>(x)); }
-inline Float4 lnGammaOf(Float4 x) { return inDoubles(x, lnGamma<gamma::Single>); }
+inline Doubles lnGammaOf(Doubles x) { return rounded(lnGamma<gamma::Exact>(x)); }
+inline Floats lnGammaOf(Floats x) { return inDoubles(x, lnGamma<gamma::Single>); }
 
 template <class T>
 struct LnGamma {
@@ -84,8 +84,8 @@ struct LnGamma {
 
 // e^x = scale * (1 + rest), the scale as a pattern whose exponent field may be out of range.
 struct Scaled {
-  Pattern2 scale;
-  Double2 rest;
+  UnsignedLongs scale;
+  Doubles rest;
 };
 inline Scaled expOf(Sum x) {
   const Exponential e = exponential(x.high);
@@ -93,9 +93,8 @@ inline Scaled expOf(Sum x) {
 }
 
 // y with the sign of Gamma(x).
-inline Double2 withSign(Double2 y, Double2 x) {
-  const __m128i integer = _mm_unpacklo_epi32(_mm_setzero_si128(), _mm_cvttpd_epi32(x));
-  const Long2 odd = (Long2)_mm_slli_epi32(integer, 31);
+inline Doubles withSign(Doubles y, Doubles x) {
+  const Longs odd = truncated(x) << 63;
   return fromBits(bits(y) | (bits(x) & ~odd & kSignBit));
 }
 double withSign(double y, double x) { return isGammaNegative(x) ? -y : y; }
@@ -104,7 +103,7 @@ double withSign(double y, double x) { return isGammaNegative(x) ? -y : y; }
 RUD_LOOP double gammaAtTheEnds(double x) {
   if (std::fabs(x) < 1) return 1 / x;
   constexpr std::uint64_t kAway = std::uint64_t{128} << 52;
-  const Sum ln = lnGamma<gamma::Exact>(both(x));
+  const Sum ln = lnGamma<gamma::Exact>(splat(x));
   const auto [pattern, rest] = expOf(exactSum(ln.high, ln.low));
   const long double scale = fromBits<double>(pattern[0] + (x < 0 ? kAway : -kAway));
   const long double y = (scale + scale * rest[0]) * (x < 0 ? 0x1p-128L : 0x1p128L);
@@ -115,11 +114,11 @@ struct DoubleGamma {
   static constexpr const char* kName = "vdTGamma";
   static constexpr double kOverflow = 0x1.573fae561f648p+7, kUnderflow = -185, kTiny = 0x1p-1024;
 
-  static int fast(Double2 x, Double2& y) {
+  static int fast(Doubles x, Doubles& y) {
     const Sum parts = lnGamma<gamma::Exact>(x);
     const Sum ln = exactSum(parts.high, parts.low);
     const auto [pattern, rest] = expOf(ln);
-    const auto scale = (Double2)pattern;
+    const auto scale = (Doubles)pattern;
     y = withSign(scale + scale * rest, x);
     return outside(ln.high, -700, 700);  // beyond it results may be subnormal or infinite
   }
@@ -142,9 +141,9 @@ struct SingleGamma {
   static constexpr const char* kName = "vsTGamma";
   static constexpr float kOverflow = 0x1.18522p+5f, kUnderflow = -43;
 
-  static int fast(Float4 x, Float4& y) {
-    y = inDoubles(x, [](Double2 x) { return withSign(expDouble(lnGamma<gamma::Single>(x)), x); });
-    return outside(x, kUnderflow, kOverflow) | (mask(magnitude(y) < kInfinity<float>) ^ 15);
+  static int fast(Floats x, Floats& y) {
+    y = inDoubles(x, [](Doubles x) { return withSign(expDouble(lnGamma<gamma::Single>(x)), x); });
+    return outside(x, kUnderflow, kOverflow) | (maskNot(magnitude(y) < kInfinity<float>));
   }
 
   static Outcome<float> careful(float x) {

@@ -13,10 +13,10 @@
 #include <cmath>
 #include <cstdint>
 
-#include "vecmath/real/bits.h"
-#include "vecmath/real/lanes.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/lanes.h"
+#include "vecmath/lanes/sums.h"
 #include "vecmath/real/log.h"
-#include "vecmath/real/sums.h"
 
 namespace rud {
 
@@ -41,29 +41,30 @@ constexpr double kHalfLn2Pi = 0.91893853320467274178;
 template <int kColumns>
 struct Rows {
   static constexpr int kFirstRow = bits(1.0 / 16) >> 49;
-  Double2 base;
-  const double *first, *second;
+  Doubles base;
+  const double (*table)[kColumns];
+  Places<> at;
 
-  Rows(const double (*table)[kColumns], Double2 z)
-      : base((Double2)(((Pattern2)z + (1ull << 48)) & -1ull << 49)),
-        first(table[_mm_extract_epi16((__m128i)base, 3) / 2 - kFirstRow]),
-        second(table[_mm_extract_epi16((__m128i)base, 7) / 2 - kFirstRow]) {}
+  Rows(const double (*table)[kColumns], Doubles z)
+      : base((Doubles)(((UnsignedLongs)z + (1ull << 48)) & -1ull << 49)),
+        table(table),
+        at((Longs)(((UnsignedLongs)base >> 49) - kFirstRow), 0xFFFF) {}
 
-  Double2 column(int i) const { return Double2{first[i], second[i]}; }
+  Pairs columns(int first) const { return lookUp(table, at, first); }
 
   // Two polynomials in u of kCount coefficients each, which alternate from the given column on. A
   // register works on one row here, so that it takes the coefficients as they stand.
   template <int kCount>
-  Pairs polynomials(int column, Double2 u) const {
-    const Double2 u0 = _mm_unpacklo_pd(u, u), u1 = _mm_unpackhi_pd(u, u);
+  Pairs polynomials(int column, Doubles u) const {
+    const auto [u0, u1] = transposed({u, u});
     int i = column + 2 * kCount - 2;
-    Double2 sum0 = load(first + i), sum1 = load(second + i);
+    Pairs sums = rowsAsTheyStand(table, at, i);
     while (i > column) {
       i -= 2;
-      sum0 = sum0 * u0 + load(first + i);
-      sum1 = sum1 * u1 + load(second + i);
+      const Pairs c = rowsAsTheyStand(table, at, i);
+      sums = {sums.first * u0 + c.first, sums.second * u1 + c.second};
     }
-    return {_mm_unpacklo_pd(sum0, sum1), _mm_unpackhi_pd(sum0, sum1)};
+    return transposed(sums);
   }
 };
 
@@ -72,80 +73,80 @@ struct Exact {
   using Value = Sum;
 
   // 1/16 <= z < 256.
-  static Sum ofRows(Double2 z, Double2 x, Double2 up) {
+  static Sum ofRows(Doubles z, Doubles x, Doubles up) {
     const Rows<16> rows(kExactRows, z);
-    const Double2 c0 = rows.column(0), c1 = rows.column(1), c2 = rows.column(2);
-    const Double2 t = x - (rows.base - up);
+    const auto [c0, c1] = rows.columns(0);
+    const Doubles c2 = rows.columns(2).first;
+    const Doubles t = x - (rows.base - up);
     const auto [even, odd] = rows.polynomials<6>(4, t * t);
     // c0 + t (c1 + c2 t) counts most. With few bits of z and half of those of t it has no error.
-    const Double2 nearZ = fromBits(bits(z) & (std::int64_t{-1} << 41)) - rows.base;
-    const Double2 nearT = upperPart(t);
-    const Double2 slope = c1 + c2 * nearZ;
+    const Doubles nearZ = fromBits(bits(z) & (std::int64_t{-1} << 41)) - rows.base;
+    const Doubles nearT = upperPart(t);
+    const Doubles slope = c1 + c2 * nearZ;
     const Sum lead = exactSum(c0, nearT * slope);
-    const Double2 low = (t - nearT) * slope + (even + t * (c2 * (t - nearZ) + odd));
+    const Doubles low = (t - nearT) * slope + (even + t * (c2 * (t - nearZ) + odd));
     return {lead.high, lead.low + low};
   }
 
   // z >= 256: (x + up - 1/2)(ln x - 1) + up + (ln 2 pi - 1)/2 + 1/12x - 1/360x^3.
-  static Sum ofLarge(Double2 x, Double2 up) {
+  static Sum ofLarge(Doubles x, Doubles up) {
     const Sum ln = lnDouble(x);
-    const Double2 less = ln.high - 1.0;
-    const Double2 nearX = upperPart(x), nearLess = upperPart(less);
-    const Double2 inverse = 1.0 / x;
-    const Double2 series =
+    const Doubles less = ln.high - 1.0;
+    const Doubles nearX = upperPart(x), nearLess = upperPart(less);
+    const Doubles inverse = 1.0 / x;
+    const Doubles series =
         (up + (kHalfLn2Pi - 0.5)) + inverse * (1.0 / 12 - inverse * inverse * (1.0 / 360));
-    const Double2 low = nearX * (less - nearLess) + (x - nearX) * less + (x + (up - 0.5)) * ln.low;
+    const Doubles low = nearX * (less - nearLess) + (x - nearX) * less + (x + (up - 0.5)) * ln.low;
     return {nearX * nearLess, low + (series + (up - 0.5) * less)};
   }
 
-  static Sum ln(Double2 x) { return lnDouble(x); }
-  static Sum infinity() { return {kInfinity<double> + Double2{}, Double2{}}; }
+  static Sum ln(Doubles x) { return lnDouble(x); }
+  static Sum infinity() { return {splat(kInfinity<double>), Doubles{}}; }
 };
 
 struct Single {
-  using Value = Double2;
+  using Value = Doubles;
 
-  static Double2 ofRows(Double2 z, Double2 x, Double2 up) {
+  static Doubles ofRows(Doubles z, Doubles x, Doubles up) {
     const Rows<8> rows(kSingleRows, z);
-    const Double2 t = x - (rows.base - up);
+    const Doubles t = x - (rows.base - up);
     const auto [even, odd] = rows.polynomials<4>(0, t * t);
     return even + t * odd;
   }
 
-  static Double2 ofLarge(Double2 x, Double2 up) {
+  static Doubles ofLarge(Doubles x, Doubles up) {
     return (x + (up - 0.5)) * (lnSingle(x) - 1.0) + (up + (kHalfLn2Pi - 0.5) + (1.0 / 12) / x);
   }
 
-  static Double2 ln(Double2 x) { return rounded(lnDouble(x)); }
-  static Double2 infinity() { return kInfinity<double> + Double2{}; }
+  static Doubles ln(Doubles x) { return rounded(lnDouble(x)); }
+  static Doubles infinity() { return splat(kInfinity<double>); }
 };
 
 // ln Gamma(x + up) where that is at least 1/16; up is 0 or 1.
 template <class Accuracy>
-typename Accuracy::Value ofPositive(Double2 x, Double2 up) {
-  const Double2 z = x + up;
-  const Long2 inRows = z < 256.0;
-  const int served = mask(inRows);
-  if (served == 3) return Accuracy::ofRows(z, x, up);
+typename Accuracy::Value ofPositive(Doubles x, Doubles up) {
+  const Doubles z = x + up;
+  const Longs inRows = z < 256.0;
+  if (!maskNot(inRows)) return Accuracy::ofRows(z, x, up);
   const auto large = Accuracy::ofLarge(x, up);
-  if (served == 0) return large;
-  const Double2 one = {1, 1};
+  if (!mask(inRows)) return large;
+  const Doubles one = splat(1.0);
   return select(inRows, Accuracy::ofRows(select(inRows, z, one), x, up), large);
 }
 
 // ln|Gamma(x)| where not every x is between 1/16 and 256.
 template <class Accuracy>
-[[gnu::noinline]] typename Accuracy::Value elsewhere(Double2 x) {
-  const Double2 zero = {0, 0}, one = {1, 1};
-  const Long2 small = x < 1.0 / 16, reflected = x <= -0.5;
+[[gnu::noinline]] typename Accuracy::Value elsewhere(Doubles x) {
+  const Doubles zero = {}, one = splat(1.0);
+  const Longs small = x < 1.0 / 16, reflected = x <= -0.5;
   if (!mask(small)) return ofPositive<Accuracy>(x, zero);
 
-  const Double2 y = _mm_min_pd(magnitude(x), _mm_set1_pd(0x1p52));  // integers from there on
-  const Double2 f = magnitude(y - ((y + 0x1p52) - 0x1p52));
-  const Double2 divisor = select(small, f, one), up = select(small, one, zero);
+  const Doubles y = least(magnitude(x), splat(0x1p52));  // integers from there on
+  const Doubles f = magnitude(y - ((y + 0x1p52) - 0x1p52));
+  const Doubles divisor = select(small, f, one), up = select(small, one, zero);
   auto result = ofPositive<Accuracy>(select(reflected, f, x), up) - Accuracy::ln(divisor);
   if (mask(reflected)) {
-    const Double2 lower = select(reflected, 1.0 - f, one);
+    const Doubles lower = select(reflected, 1.0 - f, one);
     result = result + Accuracy::ofRows(lower, lower, zero) -
              ofPositive<Accuracy>(select(reflected, y, one), select(reflected, one, zero));
   }
@@ -157,10 +158,10 @@ template <class Accuracy>
 // ln|Gamma(x)|: infinite at 0 and the negative integers, and for subnormal numbers. A NaN and
 // infinity give anything but a finite number.
 template <class Accuracy>
-inline typename Accuracy::Value lnGamma(Double2 x) {
+inline typename Accuracy::Value lnGamma(Doubles x) {
   if (outside(x, 1.0 / 16, 256)) [[unlikely]]
     return gamma::elsewhere<Accuracy>(x);
-  return Accuracy::ofRows(x, x, Double2{0, 0});
+  return Accuracy::ofRows(x, x, Doubles{});
 }
 
 }  // namespace rud

@@ -15,7 +15,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 #include "vecmath/real/exp.h"
 #include "vecmath/real/special.h"
 
@@ -29,19 +29,19 @@ constexpr double kOverflow = 0x1.633ce8fb9f87ep+9;  // the first double with inf
 
 // For x from 0 to the fast limit.
 struct Parts : ExpArgument {
-  Double2 up, down;            // e^b / 2 and e^-b / 2
-  Double2 upRest, downRest;    // what they lack
-  Double2 coshRest, sinhRest;  // cosh r - 1 and sinh r - r
+  Doubles up, down;            // e^b / 2 and e^-b / 2
+  Doubles upRest, downRest;    // what they lack
+  Doubles coshRest, sinhRest;  // cosh r - 1 and sinh r - r
 
-  explicit Parts(Double2 x) : ExpArgument(x) {
+  explicit Parts(Doubles x) : ExpArgument(x) {
     constexpr std::uint64_t kHalve = std::uint64_t{1} << 52;
     const Pairs growing = lookUp(kExp2Rows, steps, 255), falling = lookUp(kExp2Rows, -steps, 255);
-    const Pattern2 exponent = (Pattern2)steps << 44;
-    up = (Double2)((Pattern2)growing.second + exponent - kHalve);
-    down = (Double2)((Pattern2)falling.second - exponent - kHalve);
+    const UnsignedLongs exponent = (UnsignedLongs)steps << 44;
+    up = (Doubles)((UnsignedLongs)growing.second + exponent - kHalve);
+    down = (Doubles)((UnsignedLongs)falling.second - exponent - kHalve);
     upRest = up * growing.first;
     downRest = down * falling.first;
-    const Double2 r2 = r * r;
+    const Doubles r2 = r * r;
     coshRest = r2 * (0.5 + r2 * (1.0 / 24));
     sinhRest = r * r2 * (1.0 / 6 + r2 * (1.0 / 120));
   }
@@ -61,16 +61,16 @@ Outcome<double> careful(double x) {
 
 struct DoubleSinh {
   static constexpr const char* kName = "vdSinh";
-  static int fast(Double2 x, Double2& y) {
-    const Double2 a = magnitude(x);
+  static int fast(Doubles x, Doubles& y) {
+    const Doubles a = magnitude(x);
     const Parts p(a);
     // cosh b * r = r + (cosh b - 1) * r: for small x the first term is the larger one.
-    const Double2 coshLess1 = ((p.up - 0.5) + (p.down - 0.5)) + (p.upRest + p.downRest);
+    const Doubles coshLess1 = ((p.up - 0.5) + (p.down - 0.5)) + (p.upRest + p.downRest);
     const Sum sinh = exactSum(p.up, -p.down), lead = exactSum(sinh.high, p.high);
-    const Double2 rest =
+    const Doubles rest =
         sinh.high * p.coshRest + (coshLess1 * p.high + (coshLess1 + 1.0) * (p.sinhRest - p.low));
     y = copySign(lead.high + (lead.low + (sinh.low + (p.upRest - p.downRest) + rest)), x);
-    return mask(a < kFastLimit) ^ 3;
+    return maskNot(a < kFastLimit);
   }
   static Outcome<double> careful(double x) {
     const Outcome<double> y = rud::careful(x);
@@ -80,13 +80,13 @@ struct DoubleSinh {
 
 struct DoubleCosh {
   static constexpr const char* kName = "vdCosh";
-  static int fast(Double2 x, Double2& y) {
-    const Double2 a = magnitude(x);
+  static int fast(Doubles x, Doubles& y) {
+    const Doubles a = magnitude(x);
     const Parts p(a);
     const Sum cosh = exactSum(p.up, p.down);
-    const Double2 rest = cosh.high * p.coshRest + (p.up - p.down) * (p.r + p.sinhRest);
+    const Doubles rest = cosh.high * p.coshRest + (p.up - p.down) * (p.r + p.sinhRest);
     y = cosh.high + (cosh.low + (p.upRest + p.downRest) + rest);
-    return mask(a < kFastLimit) ^ 3;
+    return maskNot(a < kFastLimit);
   }
   static Outcome<double> careful(double x) { return rud::careful(x); }
 };
@@ -102,14 +102,14 @@ Outcome<float> careful(float x) {
 
 struct SingleSinh {
   static constexpr const char* kName = "vsSinh";
-  static int fast(Float4 x, Float4& y) {
-    const Float4 a = magnitude(x);
-    const Float4 sinh = inDoubles(a, [](Double2 a) {
-      const Double2 e = expm1Single(a);
+  static int fast(Floats x, Floats& y) {
+    const Floats a = magnitude(x);
+    const Floats sinh = inDoubles(a, [](Doubles a) {
+      const Doubles e = expm1Single(a);
       return 0.5 * (e + e / (e + 1.0));
     });
     y = copySign(sinh, x);
-    return mask(a < kSingleOverflow) ^ 15;
+    return maskNot(a < kSingleOverflow);
   }
   static Outcome<float> careful(float x) {
     const Outcome<float> y = rud::careful(x);
@@ -119,13 +119,13 @@ struct SingleSinh {
 
 struct SingleCosh {
   static constexpr const char* kName = "vsCosh";
-  static int fast(Float4 x, Float4& y) {
-    const Float4 a = magnitude(x);
-    y = inDoubles(a, [](Double2 a) {
-      const Double2 e = expm1Single(a) + 1.0;
+  static int fast(Floats x, Floats& y) {
+    const Floats a = magnitude(x);
+    y = inDoubles(a, [](Doubles a) {
+      const Doubles e = expm1Single(a) + 1.0;
       return 0.5 * e + 0.5 / e;
     });
-    return mask(a < kSingleOverflow) ^ 15;
+    return maskNot(a < kSingleOverflow);
   }
   static Outcome<float> careful(float x) { return rud::careful(x); }
 };
@@ -136,11 +136,11 @@ struct SingleCosh {
 
 struct DoubleTanh {
   static constexpr const char* kName = "vdTanh";
-  static int fast(Double2 x, Double2& y) {
-    const Double2 a = _mm_min_pd(both(20), magnitude(x)), two = both(2);
+  static int fast(Doubles x, Doubles& y) {
+    const Doubles a = least(splat(20.0), magnitude(x)), two = splat(2.0);
     const Sum e = expm1Double(a + a);
-    const Double2 divisor = rounded(e) + two, upper = upperPart(divisor);
-    const Double2 lower = ((_mm_max_pd(two, e.high) - upper) + _mm_min_pd(two, e.high)) + e.low;
+    const Doubles divisor = rounded(e) + two, upper = upperPart(divisor);
+    const Doubles lower = ((greatest(two, e.high) - upper) + least(two, e.high)) + e.low;
     y = copySign(rounded(quotient(e, {upper, lower}, 1.0 / divisor)), x);
     return 0;
   }
@@ -149,9 +149,9 @@ struct DoubleTanh {
 
 struct SingleTanh {
   static constexpr const char* kName = "vsTanh";
-  static int fast(Float4 x, Float4& y) {
-    const Float4 tanh = inDoubles(_mm_min_ps(_mm_set1_ps(10), magnitude(x)), [](Double2 a) {
-      const Double2 e = expm1Single(a + a);
+  static int fast(Floats x, Floats& y) {
+    const Floats tanh = inDoubles(least(splat(10.0f), magnitude(x)), [](Doubles a) {
+      const Doubles e = expm1Single(a + a);
       return e / (e + 2.0);
     });
     y = copySign(tanh, x);

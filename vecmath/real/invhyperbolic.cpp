@@ -9,11 +9,11 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/staged.h"
 #include "vecmath/real/log.h"
 #include "vecmath/real/roots.h"
 #include "vecmath/real/special.h"
-#include "vecmath/real/staged.h"
 
 namespace rud {
 namespace {
@@ -25,15 +25,8 @@ constexpr double kLarge = 0x1p500;  // from here on squares leave the range of t
 
 constexpr double kInvalid = fromBits<double>(0x7FFFFFFFFFFFFFFF);
 
-// The square root of x, which comes rounded as well.
-inline Sum rootOf(Sum x, Double2 rounded) {
-  const Double2 root = _mm_sqrt_pd(rounded), halfInverse = root * (0.5 / rounded);
-  const Square square = squared(root);
-  return {root, (((x.high - square.high) - square.low) + x.low) * halfInverse};
-}
-
 // a + b for a >= b.
-inline Sum sumOf(Sum a, Double2 b) {
+inline Sum sumOf(Sum a, Doubles b) {
   const Sum sum = exactSum(a.high, b);
   return {sum.high, sum.low + a.low};
 }
@@ -41,20 +34,20 @@ inline Sum sumOf(Sum a, Double2 b) {
 // asinh x and acosh x for large x.
 double lnOfTwice(double x) {
   constexpr double kLn2 = 0x1.62e42fefa39efp-1;
-  return rounded(sumOf(lnDouble(both(x)), both(kLn2)))[0];
+  return rounded(sumOf(lnDouble(splat(x)), splat(kLn2)))[0];
 }
 
 struct DoubleAsinh {
   static constexpr const char* kName = "vdAsinh";
-  static Sum argument(Double2 x) {
-    const Double2 a = magnitude(x);
+  static Sum argument(Doubles x) {
+    const Doubles a = magnitude(x);
     const Square a2 = squared(a);
     return sumOf(rootOf(onePlus({a2.high, a2.low}), a * a + 1.0), a);
   }
-  static int fast(Double2 x, const Sum& argument, Double2& y) {
-    const Double2 a = magnitude(x);
+  static int fast(Doubles x, const Sum& argument, Doubles& y) {
+    const Doubles a = magnitude(x);
     y = copySign(select(a < kSmall, a, rounded(lnDouble(argument))), x);
-    return mask(a < kLarge) ^ 3;
+    return maskNot(a < kLarge);
   }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {quieted(x)};
@@ -65,15 +58,15 @@ struct DoubleAsinh {
 
 struct DoubleAcosh {
   static constexpr const char* kName = "vdAcosh";
-  static Sum argument(Double2 x) {
+  static Sum argument(Doubles x) {
     // x^2 - 1 keeps its digits where x is almost 1: only the square of the lower part is rounded.
-    const Double2 upper = upperPart(x), lower = x - upper;
+    const Doubles upper = upperPart(x), lower = x - upper;
     const Sum less = exactSum(upper * upper - 1.0, (upper + upper) * lower);
     const Sum root = rootOf({less.high, less.low + lower * lower}, (x - 1.0) * (x + 1.0));
     const Sum sum = exactSum(x, root.high);
     return {sum.high, sum.low + root.low};
   }
-  static int fast(Double2 x, const Sum& argument, Double2& y) {
+  static int fast(Doubles x, const Sum& argument, Doubles& y) {
     y = rounded(lnDouble(argument));
     return outside(x, 1 + 0x1p-52, kLarge);
   }
@@ -87,14 +80,14 @@ struct DoubleAcosh {
 
 struct DoubleAtanh {
   static constexpr const char* kName = "vdAtanh";
-  static Sum argument(Double2 x) {
-    const Double2 a = magnitude(x), rest = 1.0 - a, upper = upperPart(rest);
-    return onePlus(quotient({a + a, both(0)}, {upper, (1.0 - upper) - a}, 1.0 / rest));
+  static Sum argument(Doubles x) {
+    const Doubles a = magnitude(x), rest = 1.0 - a, upper = upperPart(rest);
+    return onePlus(quotient({a + a, splat(0.0)}, {upper, (1.0 - upper) - a}, 1.0 / rest));
   }
-  static int fast(Double2 x, const Sum& argument, Double2& y) {
-    const Double2 a = magnitude(x);
+  static int fast(Doubles x, const Sum& argument, Doubles& y) {
+    const Doubles a = magnitude(x);
     y = copySign(select(a < kSmall, a, 0.5 * rounded(lnDouble(argument))), x);
-    return mask(a < 1) ^ 3;
+    return maskNot(a < 1);
   }
   static Outcome<double> careful(double x) {
     if (magnitudeBits(x) == bits(1.0))
@@ -106,37 +99,37 @@ struct DoubleAtanh {
 // ---- Single ----
 
 struct Halves {
-  Double2 lower, upper;
+  Doubles lower, upper;
 };
 template <class Formula>
-inline Halves inHalves(Float4 x, Formula formula) {
+inline Halves inHalves(Floats x, Formula formula) {
   return {formula(lowerHalf(x)), formula(upperHalf(x))};
 }
 
 struct SingleAsinh {
   static constexpr const char* kName = "vsAsinh";
-  static Halves argument(Float4 x) {  // less 1
-    return inHalves(magnitude(x), [](Double2 a) {
-      const Double2 root = _mm_sqrt_pd(a * a + 1.0);
+  static Halves argument(Floats x) {  // less 1
+    return inHalves(magnitude(x), [](Doubles a) {
+      const Doubles root = squareRoot(a * a + 1.0);
       return a + (root - 1.0);
     });
   }
-  static int fast(Float4 x, const Halves& argument, Float4& y) {
+  static int fast(Floats x, const Halves& argument, Floats& y) {
     y = copySign(narrow(log1pSingle(argument.lower), log1pSingle(argument.upper)), x);
-    return mask(magnitude(x) < kInfinity<float>) ^ 15;
+    return maskNot(magnitude(x) < kInfinity<float>);
   }
   static Outcome<float> careful(float x) { return {isNan(x) ? quieted(x) : x}; }
 };
 
 struct SingleAcosh {
   static constexpr const char* kName = "vsAcosh";
-  static Halves argument(Float4 x) {
-    return inHalves(x, [](Double2 x) {
-      const Double2 root = _mm_sqrt_pd(x * x - 1.0);
+  static Halves argument(Floats x) {
+    return inHalves(x, [](Doubles x) {
+      const Doubles root = squareRoot(x * x - 1.0);
       return x + root;
     });
   }
-  static int fast(Float4 x, const Halves& argument, Float4& y) {
+  static int fast(Floats x, const Halves& argument, Floats& y) {
     y = narrow(lnSingle(argument.lower), lnSingle(argument.upper));
     return outside(x, 1, kInfinity<float>);
   }
@@ -149,13 +142,13 @@ struct SingleAcosh {
 
 struct SingleAtanh {
   static constexpr const char* kName = "vsAtanh";
-  static Halves argument(Float4 x) {  // less 1
-    return inHalves(magnitude(x), [](Double2 a) { return (a + a) / (1.0 - a); });
+  static Halves argument(Floats x) {  // less 1
+    return inHalves(magnitude(x), [](Doubles a) { return (a + a) / (1.0 - a); });
   }
-  static int fast(Float4 x, const Halves& argument, Float4& y) {
-    const Float4 ln = narrow(log1pSingle(argument.lower), log1pSingle(argument.upper));
+  static int fast(Floats x, const Halves& argument, Floats& y) {
+    const Floats ln = narrow(log1pSingle(argument.lower), log1pSingle(argument.upper));
     y = copySign(ln * 0.5f, x);
-    return mask(magnitude(x) < 1) ^ 15;
+    return maskNot(magnitude(x) < 1);
   }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};
@@ -166,7 +159,7 @@ struct SingleAtanh {
 };
 
 template <class F, class T>
-[[gnu::flatten]] RUD_LOOP void loop(std::int32_t n, const T* a, T* r) {
+RUD_LOOP void loop(std::int32_t n, const T* a, T* r) {
   using V = Lanes<T>;
   stagedBlocks(
       n, a, a, r, F::kName, [](V x, V) { return F::argument(x); },

@@ -8,14 +8,14 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/lanewise.h"
+#include "vecmath/lanes/lanewise.h"
 
 namespace rud {
 namespace {
 
-auto quotient(auto numerator, Double2 denominator) { return numerator / denominator; }
-auto quotient(auto numerator, Float4 denominator) {
-  const Float4 estimate = _mm_rcp_ps(denominator);
+auto quotient(auto numerator, Doubles denominator) { return numerator / denominator; }
+auto quotient(auto numerator, Floats denominator) {
+  const Floats estimate = _mm_rcp_ps(denominator);
   return ((estimate + estimate) - (denominator * estimate) * estimate) * numerator;
 }
 

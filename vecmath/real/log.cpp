@@ -8,7 +8,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 
 namespace rud {
 
@@ -17,46 +17,39 @@ namespace rud {
 namespace {
 
 std::uint32_t upperBits(double x) { return static_cast<std::uint32_t>(bits(x) >> 32); }
-// Not a positive normal number, by the pattern's upper half.
-bool isSpecial(std::uint32_t upper) { return upper - 0x00100000u >= 0x7FE00000u; }
 
 struct Natural {
   static constexpr const char* kNames[] = {"vdLn", "vsLn"};
-  static Double2 fromLn(Sum ln) { return rounded(ln); }
-  static Double2 fromLn(Double2 ln) { return ln; }
+  static Doubles fromLn(Sum ln) { return rounded(ln); }
+  static Doubles fromLn(Doubles ln) { return ln; }
   static long double extended(long double x) { return std::log(x); }
 };
 
 struct Decimal {
   static constexpr const char* kNames[] = {"vdLog10", "vsLog10"};
-  static constexpr double kLog10e = 0x1.bcb7b1526e50ep-2;
-  static constexpr double kHigh = 0x1.bcb7b18p-2, kLow = -0x1.6c8d78e6acaa4p-29;
-  static Double2 fromLn(Sum ln) {
-    // The product of the high parts is exact: 26 bits each.
-    const Double2 high = upperPart(ln.high);
-    return high * kHigh + (high * kLow + ((ln.high - high) + ln.low) * kLog10e);
-  }
-  static Double2 fromLn(Double2 ln) { return ln * kLog10e; }
+  static Doubles fromLn(auto ln) { return log10FromLn(ln); }
   static long double extended(long double x) { return std::log10(x); }
 };
 
 template <class Base>
-inline int fast(const double* a, Double2& y) {
-  const std::uint32_t first = upperBits(a[0]), second = upperBits(a[1]);
-  y = Base::fromLn(lnDouble(load(a), lnRows(first, second)));
-  return isSpecial(first) | isSpecial(second) << 1;
+inline int fast(const double* a, Doubles& y) {
+  const Doubles x = load(a);
+  y = Base::fromLn(lnDouble(x, LnRows([a](int lane) { return lnRow(upperBits(a[lane])); })));
+  return mask(
+      (Longs)((Ints)((UnsignedInts)x + 0x7FF00000) > -0x00200001));  // not positive and normal
 }
 
 template <class Base>
-inline int fast(const float* a, Float4& y) {
-  const Float4 x = load(a);
-  const Pattern4 moved = (Pattern4)x + kLnMoveSingle;
-  const Int4 k = ((Int4)moved >> 23) + 6144;
-  const auto m = (Float4)((Pattern4)x - (moved & -1u << 23));
-  const auto row = [a](int lane) { return (bits(a[lane]) + kLnMoveSingle) >> 15 & 255; };
-  y = narrow(Base::fromLn(lnSingle(_mm_cvtepi32_pd((__m128i)k), lowerHalf(m), {row(0), row(1)})),
-             Base::fromLn(lnSingle(_mm_cvtepi32_pd(_mm_shuffle_epi32((__m128i)k, 0xEE)),
-                                   upperHalf(m), {row(2), row(3)})));
+inline int fast(const float* a, Floats& y) {
+  const Floats x = load(a);
+  const UnsignedInts moved = (UnsignedInts)x + kLnMoveSingle;
+  const Ints k = ((Ints)moved >> 23) + 6144;
+  const auto m = (Floats)((UnsignedInts)x - (moved & -1u << 23));
+  const auto rows = [](const float* a) {
+    return LnRows([a](int lane) { return (bits(a[lane]) + kLnMoveSingle) >> 15 & 255; });
+  };
+  y = narrow(Base::fromLn(lnSingle(lowerHalf(k), lowerHalf(m), rows(a))),
+             Base::fromLn(lnSingle(upperHalf(k), upperHalf(m), rows(a + kLanes<double>))));
   return outside(x, 0x1p-126f, kInfinity<float>);
 }
 

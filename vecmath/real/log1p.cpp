@@ -4,17 +4,17 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 #include "vecmath/real/log.h"
 
 namespace rud {
 namespace {
 
-inline int log1pFast(Double2 x, Double2& y) {
+inline int log1pFast(Doubles x, Doubles& y) {
   y = copySign(rounded(log1pDouble(x)), x);
   return outside(x, -1 + 0x1p-53, 0x1p1000);
 }
-inline int log1pFast(Float4 x, Float4& y) {
+inline int log1pFast(Floats x, Floats& y) {
   y = copySign(inDoubles(x, log1pSingle), x);
   return outside(x, -1 + 0x1p-24f, kInfinity<float>);
 }
@@ -25,7 +25,7 @@ Outcome<T> log1pCareful(T x) {
   if (x == -1) return {-kInfinity<T>, VecStatusSingularity};
   if (x < 0) return {kDefaultNan<T>, VecStatusDomain};
   if (isInfinite(x)) return {x};
-  return {static_cast<T>(rounded(lnDouble(Double2{x, x}))[0])};
+  return {static_cast<T>(rounded(lnDouble(splat(double{x})))[0])};
 }
 
 template <class T>

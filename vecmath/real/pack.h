@@ -97,20 +97,23 @@ void unpackVKernel(std::int64_t n, const T* a, T* y, const void* iy, std::int32_
 
 }  // namespace rud
 
-// The six functions for the elements of one type: RUD_PACK_AND_UNPACK(d);
-#define RUD_PACK_AND_UNPACK(t)                                \
-  RUD_PACK(t, PackI, packIKernel, std::int64_t);              \
-  RUD_PACK(t, PackM, packMKernel, const std::int32_t*);       \
-  RUD_PACK(t, PackV, packVKernel, const std::int32_t*);       \
-  RUD_UNPACK(t, UnpackI, unpackIKernel, std::int64_t);        \
-  RUD_UNPACK(t, UnpackM, unpackMKernel, const std::int32_t*); \
-  RUD_UNPACK(t, UnpackV, unpackVKernel, const std::int32_t*)
+// The six functions for the elements of one type: RUD_PACK_AND_UNPACK(d); A second argument is the
+// type of one more parameter of the entries, which they ignore.
+#define RUD_PACK_AND_UNPACK(t, ...)                                        \
+  RUD_PACK(t, PackI, packIKernel, std::int64_t, __VA_ARGS__);              \
+  RUD_PACK(t, PackM, packMKernel, const std::int32_t*, __VA_ARGS__);       \
+  RUD_PACK(t, PackV, packVKernel, const std::int32_t*, __VA_ARGS__);       \
+  RUD_UNPACK(t, UnpackI, unpackIKernel, std::int64_t, __VA_ARGS__);        \
+  RUD_UNPACK(t, UnpackM, unpackMKernel, const std::int32_t*, __VA_ARGS__); \
+  RUD_UNPACK(t, UnpackV, unpackVKernel, const std::int32_t*, __VA_ARGS__)
 
-#define RUD_PACK(t, name, kernel, Places)                                                 \
-  RUD_ONE_KERNEL(t, name, kernel<RUD_TYPE_##t>, VecCostNone,                              \
-                 (std::int64_t n, const RUD_TYPE_##t* a, Places places, RUD_TYPE_##t* y), \
+#define RUD_PACK(t, name, kernel, Places, ...)                          \
+  RUD_ONE_KERNEL(t, name, kernel<RUD_TYPE_##t>, VecCostNone,            \
+                 (std::int64_t n, const RUD_TYPE_##t* a, Places places, \
+                  RUD_TYPE_##t* y __VA_OPT__(, ) __VA_ARGS__),          \
                  (n, a, places, y, 1))
-#define RUD_UNPACK(t, name, kernel, Places)                                               \
-  RUD_ONE_KERNEL(t, name, kernel<RUD_TYPE_##t>, VecCostNone,                              \
-                 (std::int64_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* y, Places places), \
+#define RUD_UNPACK(t, name, kernel, Places, ...)                          \
+  RUD_ONE_KERNEL(t, name, kernel<RUD_TYPE_##t>, VecCostNone,              \
+                 (std::int64_t n, const RUD_TYPE_##t* a, RUD_TYPE_##t* y, \
+                  Places places __VA_OPT__(, ) __VA_ARGS__),              \
                  (n, a, y, places, 1))

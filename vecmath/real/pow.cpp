@@ -11,11 +11,11 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/blocks.h"
+#include "vecmath/lanes/lanewise.h"
+#include "vecmath/lanes/sums.h"
 #include "vecmath/real/exp.h"
-#include "vecmath/real/lanewise.h"
-#include "vecmath/real/sums.h"
 
 namespace rud {
 namespace {
@@ -29,70 +29,73 @@ constexpr std::uint64_t kFirst = bits(double{fromBits<float>(kFirstPiece)});
 
 // The piece of the tables that a number belongs to. Taken from memory: the integer unit has it
 // sooner than it comes out of a vector register, and all the rest waits for it.
-inline unsigned pieceOf(const double* x) { return (bits(*x) - kFirst) >> 45 & 127; }
+inline Places<> piecesOf(const double* x) {
+  return Places<>([x](int lane) { return (bits(x[lane]) - kFirst) >> 45 & 127; });
+}
 
 // log2|x * 2^exponent| for two normal numbers. The high part has 26 bits.
 inline Sum log2Of(const double* x, int exponent = 0) {
   constexpr double kToSixteenBits = 0x1.8p36;
-  const Pattern2 fromFirst = (Pattern2)magnitude(load(x)) + (bits(1.0) - kFirst);
-  const Double2 whole = (Double2)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
-  const Double2 z = (Double2)((fromFirst & kFractionMask) + kFirst);
-  const unsigned piece0 = pieceOf(x), piece1 = pieceOf(x + 1);
-  const Pairs row = loadPairs(kLog2Rows[piece0], kLog2Rows[piece1]);
-  const Double2 tail = {kLog2Tails[piece0], kLog2Tails[piece1]};
+  const UnsignedLongs fromFirst = (UnsignedLongs)magnitude(load(x)) + (bits(1.0) - kFirst);
+  const Doubles whole = (Doubles)(fromFirst >> 52 | bits(0x1p52)) - (0x1p52 + 1023 - exponent);
+  const Doubles z = (Doubles)((fromFirst & kFractionMask) + kFirst);
+  const Places<> pieces = piecesOf(x);
+  const Pairs row = lookUp(kLog2Rows, pieces);
+  const Doubles tail = lookUp(kLog2Tails, pieces);
 
   // w = w1 + w2 = c*z - scale, without any error.
-  const Double2 zHigh = (z + kToSixteenBits) - kToSixteenBits;
-  const Double2 w1 = row.first * zHigh - kScale;
-  const Double2 w2 = row.first * (z - zHigh);
-  const Double2 w = w1 + w2, ww = w * w;
+  const Doubles zHigh = (z + kToSixteenBits) - kToSixteenBits;
+  const Doubles w1 = row.first * zHigh - kScale;
+  const Doubles w2 = row.first * (z - zHigh);
+  const Doubles w = w1 + w2, ww = w * w;
   const double* c = kLog2Series;
-  const Double2 series = ((c[0] + w * c[1]) + ww * (c[2] + w * c[3])) +
+  const Doubles series = ((c[0] + w * c[1]) + ww * (c[2] + w * c[3])) +
                          (ww * ww) * ((c[4] + w * c[5]) + ww * (c[6] + w * c[7]));
 
   // The first two are exact.
-  const Double2 part1 = (whole + row.second) + w1;
-  const Double2 part2 = w1 * w1 * kSquare + w2;
-  const Double2 part3 = (tail + w2 * kSquare * (w + w1)) + w * series;
-  const Double2 high = upperPart(part1 + (part2 + part3));
+  const Doubles part1 = (whole + row.second) + w1;
+  const Doubles part2 = w1 * w1 * kSquare + w2;
+  const Doubles part3 = (tail + w2 * kSquare * (w + w1)) + w * series;
+  const Doubles high = upperPart(part1 + (part2 + part3));
   return {high, ((part1 - high) + part2) + part3};
 }
 
 // 2^(y log) = scale * (1 + rest), the scale as a pattern whose exponent field may be out of range.
 struct PowerD {
-  Double2 exponent;  // y log, roughly
-  Pattern2 scale;
-  Double2 rest;
+  Doubles exponent;  // y log, roughly
+  UnsignedLongs scale;
+  Doubles rest;
 };
 
-inline PowerD power(Sum log, Double2 y) {
+inline PowerD power(Sum log, Doubles y) {
   constexpr double kToStep = 0x1.8p44;  // rounds to 1/256
-  const Double2 yHigh = upperPart(y);
-  const Double2 exponent = log.high * yHigh;
-  const Double2 shifted = exponent + kToStep;
-  const Double2 r = ((exponent - (shifted - kToStep)) + log.high * (y - yHigh)) + log.low * y;
+  const Doubles yHigh = upperPart(y);
+  const Doubles exponent = log.high * yHigh;
+  const Doubles shifted = exponent + kToStep;
+  const Doubles r = ((exponent - (shifted - kToStep)) + log.high * (y - yHigh)) + log.low * y;
   const Pairs row = lookUp(kExp2Rows, bits(shifted), 255);
   const double* c = kExp2Series;
-  const Double2 series = (c[0] + r * c[1]) + r * r * (c[2] + r * c[3]);
-  return {exponent, (Pattern2)row.second + ((Pattern2)shifted << 44), row.first + r * series};
+  const Doubles series = (c[0] + r * c[1]) + r * r * (c[2] + r * c[3]);
+  return {exponent, (UnsignedLongs)row.second + ((UnsignedLongs)shifted << 44),
+          row.first + r * series};
 }
 
 // z = |x|^y, except in the lanes of the mask that it answers.
-inline int powFast(Double2 x, Sum log, Double2 y, Double2& z) {
+inline int powFast(Doubles x, Sum log, Doubles y, Doubles& z) {
   const PowerD p = power(log, y);
-  const Double2 scale = (Double2)p.scale;
+  const Doubles scale = (Doubles)p.scale;
   z = scale + scale * p.rest;
   // By the upper words: |x| is normal, and the result far from the ends of the range.
-  const Int4 xWord = (Int4)(((Pattern4)x << 1) - 0x80200000);
-  const Int4 exponentWord = (Int4)magnitude(p.exponent);
+  const Ints xWord = (Ints)(((UnsignedInts)x << 1) - 0x80200000);
+  const Ints exponentWord = (Ints)magnitude(p.exponent);
   constexpr std::int32_t kLastNormal = 0x7FBFFFFF, kLimit = 0x408F9000;  // 1010
-  return mask((Long2)((xWord > kLastNormal) | (exponentWord > kLimit)));
+  return mask((Longs)((xWord > kLastNormal) | (exponentWord > kLimit)));
 }
 
 // Extended precision holds the result until its last rounding.
 RUD_LOOP double powAtTheEnds(const Sum& log, double y) {
   constexpr std::uint64_t kAway = std::uint64_t{256} << 52;
-  const PowerD p = power(log, Double2{y, y});
+  const PowerD p = power(log, splat(y));
   const bool small = p.exponent[0] < 0;
   const long double scale = fromBits<double>(p.scale[0] + (small ? kAway : -kAway));
   return static_cast<double>((scale + scale * p.rest[0]) * (small ? 0x1p-256L : 0x1p256L));
@@ -101,13 +104,13 @@ RUD_LOOP double powAtTheEnds(const Sum& log, double y) {
 // For positive finite numbers x of any size and finite y.
 double powPositive(double x, double y) {
   const Normalized<double> parts = normalizeBits(x);
-  const double both[] = {parts.significand, parts.significand};
-  const Sum log = log2Of(both, parts.exponent);
+  const Doubles s = splat(parts.significand);
+  const Sum log = log2Of(reinterpret_cast<const double*>(&s), parts.exponent);
   const double exponent = log.high[0] * y;
   if (exponent > 1024.5) return kInfinity<double>;
   if (exponent < -1100) return 0;
-  Double2 z;
-  if (!powFast(load(both), log, Double2{y, y}, z)) return z[0];
+  Doubles z;
+  if (!powFast(s, log, splat(y), z)) return z[0];
   const X87Scope extended(Precision::extended);
   return powAtTheEnds(log, y);
 }
@@ -115,42 +118,42 @@ double powPositive(double x, double y) {
 // ---- Single ----
 
 struct LogS {
-  Double2 lower, upper;  // for the lower two lanes and the upper two
+  Doubles lower, upper;  // for the lower two lanes and the upper two
 };
 
-inline unsigned pieceOf(const float* x) { return (bits(*x) - kFirstPiece) >> 16 & 127; }
+inline Places<> piecesOf(const float* x) {
+  return Places<>([x](int lane) { return (bits(x[lane]) - kFirstPiece) >> 16 & 127; });
+}
 
-inline Double2 log2Of(Double2 z, Double2 whole, Pairs row) {
+inline Doubles log2Of(Doubles z, Doubles whole, Pairs row) {
   const double* c = kLog2SingleSeries;
-  const Double2 r = z * row.first - 1.0;
+  const Doubles r = z * row.first - 1.0;
   return (whole + row.second) + r * (c[0] + r * (c[1] + r * (c[2] + r * c[3])));
 }
 
 inline LogS log2Of(const float* x, int exponent = 0) {
-  const Pattern4 fromFirst = (Pattern4)magnitude(load(x)) - kFirstPiece;
-  const Int4 whole = ((Int4)fromFirst >> 23) + exponent;
-  const Float4 z = (Float4)((fromFirst & 0x7FFFFF) + kFirstPiece);
-  const __m128i upperWhole = _mm_unpackhi_epi64((__m128i)whole, (__m128i)whole);
-  return {log2Of(lowerHalf(z), _mm_cvtepi32_pd((__m128i)whole),
-                 loadPairs(kLog2SingleRows[pieceOf(x)], kLog2SingleRows[pieceOf(x + 1)])),
-          log2Of(upperHalf(z), _mm_cvtepi32_pd(upperWhole),
-                 loadPairs(kLog2SingleRows[pieceOf(x + 2)], kLog2SingleRows[pieceOf(x + 3)]))};
+  const UnsignedInts fromFirst = (UnsignedInts)magnitude(load(x)) - kFirstPiece;
+  const Ints whole = ((Ints)fromFirst >> 23) + exponent;
+  const Floats z = (Floats)((fromFirst & 0x7FFFFF) + kFirstPiece);
+  return {log2Of(lowerHalf(z), lowerHalf(whole), lookUp(kLog2SingleRows, piecesOf(x))),
+          log2Of(upperHalf(z), upperHalf(whole),
+                 lookUp(kLog2SingleRows, piecesOf(x + kLanes<double>)))};
 }
 
-inline Double2 exp2Of(Double2 t) {
+inline Doubles exp2Of(Doubles t) {
   constexpr double kToStep = 0x1.8p45;  // rounds to 1/128
-  const Double2 shifted = t + kToStep;
-  const Double2 r = t - (shifted - kToStep);
-  const Pattern2 lead =
-      (Pattern2)lookUp(kExp2Leads, bits(shifted), 127) + ((Pattern2)shifted << 45);
-  return ((r + kExp2Linear) * r + kExp2Constant) * (Double2)lead;
+  const Doubles shifted = t + kToStep;
+  const Doubles r = t - (shifted - kToStep);
+  const UnsignedLongs lead =
+      (UnsignedLongs)lookUp(kExp2Leads, bits(shifted), 127) + ((UnsignedLongs)shifted << 45);
+  return ((r + kExp2Linear) * r + kExp2Constant) * (Doubles)lead;
 }
 
-inline int powFast(Float4 x, LogS log, Float4 y, Float4& z) {
-  const Double2 lower = log.lower * lowerHalf(y), upper = log.upper * upperHalf(y);
+inline int powFast(Floats x, LogS log, Floats y, Floats& z) {
+  const Doubles lower = log.lower * lowerHalf(y), upper = log.upper * upperHalf(y);
   z = narrow(exp2Of(lower), exp2Of(upper));
-  const Int4 xWord = (Int4)(((Pattern4)x << 1) - 0x81000000);
-  const Int4 exponentWord = (Int4)_mm_shuffle_ps((Float4)lower, (Float4)upper, 0xDD);
+  const Ints xWord = (Ints)(((UnsignedInts)x << 1) - 0x81000000);
+  const Ints exponentWord = shuffled((Ints)lower, (Ints)upper, [](int i) { return 2 * i + 1; });
   constexpr std::int32_t kLastNormal = 0x7DFFFFFF, kLimit = 0x405F7FFF;  // below 126
   return mask((xWord > kLastNormal) | ((exponentWord & 0x7FFFFFFF) > kLimit));
 }
@@ -159,14 +162,14 @@ inline int powFast(Float4 x, LogS log, Float4 y, Float4& z) {
 // two numbers, such as 2^-150, rounds the right way only if it is exact.
 float powPositive(float x, float y) {
   const Normalized<float> parts = normalizeBits(x);
-  const float s = parts.significand, all[] = {s, s, s, s};
-  const LogS log = log2Of(all, parts.exponent);
+  const Floats s = splat(parts.significand);
+  const LogS log = log2Of(reinterpret_cast<const float*>(&s), parts.exponent);
   const double exponent = log.lower[0] * y;
   if (exponent > 129) return kInfinity<float>;
   if (exponent < -151) return 0;
-  Float4 z;
-  if (!powFast(load(all), log, Float4{y, y, y, y}, z)) return z[0];
-  return static_cast<float>(powPositive(s * powerOfTwo<double>(parts.exponent), double{y}));
+  Floats z;
+  if (!powFast(s, log, splat(y), z)) return z[0];
+  return static_cast<float>(powPositive(s[0] * powerOfTwo<double>(parts.exponent), double{y}));
 }
 
 // ---- Both ----
@@ -312,7 +315,8 @@ void powxKernel(std::int32_t n, const T* a, T b, T* r) {
     const auto square = [](Lanes<T> x) { return x * x; };
     lanewise(n, r, square, a);
   } else {
-    const T exponents[] = {b, b, b, b};
+    T exponents[kLanes<T>];
+    std::fill_n(exponents, kLanes<T>, b);
     powLoop<T>(n, {a, a, r, r, Of::kName}, exponents, 0, powCareful<T>);
   }
 }

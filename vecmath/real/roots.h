@@ -4,19 +4,26 @@
 #include <cstdint>
 
 #include "vecmath/frame/fpcontrol.h"
-#include "vecmath/real/bits.h"
-#include "vecmath/real/lanes.h"
-#include "vecmath/real/sums.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/lanes.h"
+#include "vecmath/lanes/sums.h"
 
 namespace rud {
 
 // x * x = high + low, high without error.
 struct Square {
-  Double2 high, low;
+  Doubles high, low;
 };
-inline Square squared(Double2 x) {
-  const Double2 upper = upperPart(x);
+inline Square squared(Doubles x) {
+  const Doubles upper = upperPart(x);
   return {upper * upper, (x - upper) * (x + upper)};
+}
+
+// The square root of x, which comes rounded as well.
+inline Sum rootOf(Sum x, Doubles rounded) {
+  const Doubles root = squareRoot(rounded), halfInverse = root * (0.5 / rounded);
+  const Square square = squared(root);
+  return {root, (((x.high - square.high) - square.low) + x.low) * halfInverse};
 }
 
 // 0 in place of a subnormal x when the thread's mode flushes them.

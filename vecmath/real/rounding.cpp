@@ -7,23 +7,23 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
-#include "vecmath/real/lanewise.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/lanewise.h"
 
 namespace rud {
 namespace {
 
 // Where the magnitude is 2^23 or 2^52 and more. Told from the upper 32 bits: no comparison of
 // numbers, which would raise a flag for NaNs.
-Int4 isLarge(Float4 x) { return bits(magnitude(x)) >= 0x4B000000; }
-Long2 isLarge(Double2 x) {
-  const Int4 words = (Int4)magnitude(x) >= 0x43300000;
-  return (Long2)_mm_shuffle_epi32((__m128i)words, 0xF5);
+Ints isLarge(Floats x) { return bits(magnitude(x)) >= 0x4B000000; }
+Longs isLarge(Doubles x) {
+  const Ints words = (Ints)magnitude(x) >= 0x43300000;
+  return (Longs)shuffled(words, words, [](int i) { return i | 1; });
 }
 
 // What is added and taken away again.
-Float4 shift(Float4 x) { return where(~isLarge(x), Float4{} + 0x1p23f); }
-Double2 shift(Double2 x) { return where(~isLarge(x), Double2{} + 0x1p52); }
+Floats shift(Floats x) { return where(~isLarge(x), splat(0x1p23f)); }
+Doubles shift(Doubles x) { return where(~isLarge(x), splat(0x1p52)); }
 
 constexpr auto wholePart = [](auto x) {
   const auto c = copySign(shift(x), x);
@@ -62,7 +62,7 @@ RUD_LOOP void modfLoop(std::int32_t count, const T* a, T* r1, T* r2) {
     store(r2 + i, fractionBeside(whole, x));
   }
   for (; i < n; ++i) {
-    const Lanes<T> x = loadOne(a + i), whole = wholePart(x);
+    const Lanes<T> x = splat(a[i]), whole = wholePart(x);
     r1[i] = whole[0];
     r2[i] = fractionBeside(whole, x)[0];
   }

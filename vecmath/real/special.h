@@ -7,40 +7,37 @@
 #include <cstdint>
 
 #include "vecmath/frame/fpcontrol.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 #include "vecmath/real/roots.h"
 
 namespace rud {
 
-inline Double2 both(double x) { return Double2{x, x}; }
-
 constexpr std::int64_t kSignBit = INT64_MIN;
 
 // whole + lead + rest with a single rounding that counts; whole is 0 or the largest.
-inline Double2 sumWith(Double2 whole, Double2 lead, Double2 rest) {
-  const Double2 sum = whole + lead;
+inline Doubles sumWith(Doubles whole, Doubles lead, Doubles rest) {
+  const Doubles sum = whole + lead;
   return sum + (((whole - sum) + lead) + rest);
 }
 
 // ---- Rows ----
 
-// A row for each of two lanes, column by column.
+// A row for each lane, column by column.
 template <int kColumns>
 struct LaneRows {
-  Double2 column[kColumns];
-  Double2 operator[](int i) const { return column[i]; }
+  Doubles column[kColumns];
+  Doubles operator[](int i) const { return column[i]; }
 };
 
 // The rows that the low bits of the lanes name. Every pattern names one, so that an unfit argument
 // can't lead outside of the table.
 template <int kRows, int kColumns>
-inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Long2 index) {
+inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Longs index) {
   static_assert(std::has_single_bit(unsigned{kRows}) && kColumns % 2 == 0);
-  const double* const row0 = table[low16<0>(index) & (kRows - 1)];
-  const double* const row1 = table[low16<1>(index) & (kRows - 1)];
+  const Places<> at(index, kRows - 1);
   LaneRows<kColumns> rows;
   for (int i = 0; i < kColumns; i += 2) {
-    const Pairs pairs = loadPairs(row0 + i, row1 + i);
+    const Pairs pairs = lookUp(table, at, i);
     rows.column[i] = pairs.first;
     rows.column[i + 1] = pairs.second;
   }
@@ -49,17 +46,17 @@ inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Lon
 
 // The piece of a binade that a positive number lies in: exponent and leading fraction bits.
 template <int kFractionBits>
-inline Long2 pieceOf(Double2 x) {
-  return (Long2)_mm_srli_epi64((__m128i)x, 52 - kFractionBits);
+inline Longs pieceOf(Doubles x) {
+  return (Longs)((UnsignedLongs)x >> (52 - kFractionBits));
 }
 
 // c[kFirst] + u * c[kFirst + 1] + ... + u^n * c[kLast]. The last 2, 4 or 8 terms are summed in
 // pairs and pairs of pairs: a loop this long runs at the speed of its waits, and Horner's rule
 // alone would double them. The leading terms follow that rule, which rounds least.
 template <int kFirst, int kLast, int kColumns>
-inline Double2 polynomial(const LaneRows<kColumns>& c, Double2 u) {
+inline Doubles polynomial(const LaneRows<kColumns>& c, Doubles u) {
   constexpr int kTerms = std::bit_floor(unsigned{kLast - kFirst + 1});
-  Double2 sum[kTerms], power = u;
+  Doubles sum[kTerms], power = u;
   for (int i = 0; i < kTerms; ++i) sum[i] = c[kLast - kTerms + 1 + i];
   for (int terms = kTerms / 2; terms > 0; terms /= 2, power = power * power) {
     for (int i = 0; i < terms; ++i) sum[i] = sum[2 * i] + power * sum[2 * i + 1];
@@ -74,7 +71,7 @@ inline Double2 polynomial(const LaneRows<kColumns>& c, Double2 u) {
 // control, the kernels under nearest rounding: kernelOf with the mode's rule for subnormal numbers,
 // keepingKernelOf with all of them.
 template <class F, class T>
-[[gnu::flatten]] RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
+RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
   unaryBlocks(
       n, a, r, F::kName, [](Lanes<T> x, Lanes<T>& y) { return F::fast(x, y); },
       [](T x) { return F::careful(x); });

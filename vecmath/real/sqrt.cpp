@@ -2,8 +2,8 @@
 //
 // The processor's square root is rounded correctly and as fast as any formula. The other two need
 // more than its 53 bits: what x - sqrt(x)^2 leaves over corrects x * sqrt(x), and 1/sqrt(x) comes
-// from the processor's estimate of about 12 bits and a series in the error of that estimate, which
-// is also faster than a square root and a division.
+// from root and quotient in single precision and a series in the error of that guess. The
+// processor's own estimate would be faster, but differs from one processor to the next.
 //
 // Worst error measured: sqrt(x) 0.5 ulp, the others 0.501 ulp.
 
@@ -11,7 +11,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 #include "vecmath/real/roots.h"
 
 namespace rud {
@@ -22,15 +22,12 @@ constexpr double kSqrtDomainNaN = fromBits<double>(0x7FF8A5A55A5A5A5A);
 
 // ---- Square root ----
 
-inline Double2 root(Double2 x) { return _mm_sqrt_pd(x); }
-inline Float4 root(Float4 x) { return _mm_sqrt_ps(x); }
-
 template <class T>
 RUD_LOOP void sqrtLoop(std::int32_t n, const T* a, T* r, const char* name, T domainNan) {
   unaryBlocks(
       n, a, r, name,
       [](Lanes<T> x, Lanes<T>& y) {
-        y = root(x);
+        y = squareRoot(x);
         return mask(x < 0);
       },
       [=](T) -> Outcome<T> {
@@ -40,36 +37,34 @@ RUD_LOOP void sqrtLoop(std::int32_t n, const T* a, T* r, const char* name, T dom
 
 // ---- Inverse square root ----
 
-// 1/sqrt(x) with 13 significant bits and a relative error below 2^-10.6. For x = 4^k * f with f in
-// [1, 4) the processor estimates 1/sqrt(f) in single precision; k goes into the exponent.
-inline Double2 estimate(Double2 x) {
-  const Pattern2 pattern = (Pattern2)x;
-  const Pattern2 f = ((pattern >> 29 & 0x00FFFFFF) ^ 0x00800000) + 0x3F800000;
-  const Pattern2 g = (Pattern2)_mm_rsqrt_ps((__m128)f);
-  const Pattern2 scale = ((0xB00FFFFFFFFFFFFF - pattern) & 0xFFE0000000000000) >> 1;
-  return (Double2)(((g << 29) + scale) & 0xFFFFFF0000000000);
+// 1/sqrt(x) with 13 significant bits and a relative error below 2^-11.9. For x = 4^k * f with f in
+// [1, 4) it is computed for f in single precision; k goes into the exponent.
+inline Doubles firstGuess(Doubles x) {
+  constexpr std::uint64_t kOnes = 0x3F8000003F800000;  // the upper single of a lane is idle
+  const UnsignedLongs pattern = (UnsignedLongs)x;
+  const UnsignedLongs f = ((pattern >> 29 & 0x00FFFFFF) ^ 0x00800000) + kOnes;
+  const UnsignedLongs g = (UnsignedLongs)(1 / squareRoot((Floats)f)) & 0xFFFFFFFF;
+  const UnsignedLongs scale = ((0xB00FFFFFFFFFFFFF - pattern) & 0xFFE0000000000000) >> 1;
+  return (Doubles)(((g << 29) + scale) & 0xFFFFFF0000000000);
 }
 
-int invSqrtFast(Double2 x, Double2& y) {
-  const Double2 y0 = estimate(x), square = y0 * y0;
-  const Double2 upper = upperPart(x);
-  const Double2 e = (1 - upper * square) - (x - upper) * square;  // 1 - x * y0^2
-  const Double2 e2 = e * e;
+int invSqrtFast(Doubles x, Doubles& y) {
+  const Doubles y0 = firstGuess(x), square = y0 * y0;
+  const Doubles upper = upperPart(x);
+  const Doubles e = (1 - upper * square) - (x - upper) * square;  // 1 - x * y0^2
+  const Doubles e2 = e * e;
   // 1/sqrt(1 - e) - 1
-  const Double2 series =
+  const Doubles series =
       e * ((0.5 + 0.375 * e) + e2 * ((0.3125 + 0.2734375 * e) + e2 * 0.24609375));
   y = y0 + y0 * series;
   return outside(x, 0x1p-1022, kInfinity<double>);
 }
 
-// 1/sqrt(x) in double for a single x and its estimate.
-inline Double2 refined(Double2 x, Double2 y0) {
-  const Double2 e = 1 - x * y0 * y0;
-  return y0 + y0 * e * (0.5 + 0.375 * e);
-}
+// 1/sqrt(x) in double from its value y0 in single precision.
+inline Doubles refined(Doubles x, Doubles y0) { return y0 * (1.5 - 0.5 * x * y0 * y0); }
 
-int invSqrtFast(Float4 x, Float4& y) {
-  const Float4 y0 = _mm_rsqrt_ps(x);
+int invSqrtFast(Floats x, Floats& y) {
+  const Floats y0 = 1 / squareRoot(x);
   y = narrow(refined(lowerHalf(x), lowerHalf(y0)), refined(upperHalf(x), upperHalf(y0)));
   return outside(x, 0x1p-126f, kInfinity<float>);
 }
@@ -98,11 +93,11 @@ RUD_LOOP void invSqrtLoop(std::int32_t n, const T* a, T* r, const char* name) {
 
 // ---- Power 3/2 ----
 
-int pow3o2Fast(Double2 x, Double2& y) {
-  const Double2 s = root(x), upperX = upperPart(x), upperS = upperPart(s);
-  const Double2 lowerS = s - upperS;
+int pow3o2Fast(Doubles x, Doubles& y) {
+  const Doubles s = squareRoot(x), upperX = upperPart(x), upperS = upperPart(s);
+  const Doubles lowerS = s - upperS;
   // x = s^2 + rest, so x^(3/2) = x * s + s * rest / 2.
-  const Double2 rest = (x - upperS * upperS) - lowerS * (s + upperS);
+  const Doubles rest = (x - upperS * upperS) - lowerS * (s + upperS);
   y = upperX * upperS + (upperX * lowerS + (x - upperX) * s + 0.5 * s * rest);
   return outside(x, 0x1p-600, 0x1p680);
 }
@@ -125,11 +120,11 @@ RUD_LOOP void pow3o2Loop(std::int32_t n, const double* a, double* r) {
   unaryBlocks(n, a, r, "vdPow3o2", pow3o2Fast, pow3o2Careful);
 }
 
-int pow3o2Fast(Float4 x, Float4& y) {
-  // The powers of what lies below the normal numbers are 0, so any finite estimate serves.
-  const Float4 y0 = _mm_rsqrt_ps(_mm_max_ps(x, Float4{} + 0x1p-126f));
-  const auto power = [](Double2 x, Double2 y0) { return x * x * refined(x, y0); };
-  y = narrow(power(lowerHalf(x), lowerHalf(y0)), power(upperHalf(x), upperHalf(y0)));
+int pow3o2Fast(Floats x, Floats& y) {
+  // With s^2 = x nearly, x^(3/2) = s * (3x - s^2) / 2.
+  const Floats s = squareRoot(x);
+  const auto power = [](Doubles x, Doubles s) { return s * (1.5 * x - 0.5 * s * s); };
+  y = narrow(power(lowerHalf(x), lowerHalf(s)), power(upperHalf(x), upperHalf(s)));
   y = fromBits(bits(y) | (bits(x) & INT32_MIN));  // of a zero
   return outside(x, 0, kInfinity<float>);
 }
@@ -142,7 +137,7 @@ Outcome<float> pow3o2Careful(float x) {
 
 RUD_LOOP void pow3o2Loop(std::int32_t n, const float* a, float* r) {
   unaryBlocks(
-      n, a, r, "vsPow3o2", [](Float4 x, Float4& y) { return pow3o2Fast(x, y); },
+      n, a, r, "vsPow3o2", [](Floats x, Floats& y) { return pow3o2Fast(x, y); },
       [](float x) { return pow3o2Careful(x); });
 }
 

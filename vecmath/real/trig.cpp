@@ -14,8 +14,8 @@
 #include "vecmath/real/trig.h"
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/real/bits.h"
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/blocks.h"
 
 namespace rud {
 namespace {
@@ -28,51 +28,51 @@ constexpr float kSingleLimit = 0x1p21f;
 
 // x / unit = n + t
 struct Turns {
-  Long2 n;  // only the low bits count
-  Double2 t;
+  Longs n;  // only the low bits count
+  Doubles t;
 };
 
 // Takes 1 / unit in two parts. The first has 29 bits, so its product with a float is exact. Both
 // are positive, which keeps -0 what it is.
-inline Turns turns(Double2 x, double inverse1, double inverse2) {
-  const Double2 quotient = x * inverse1;
-  const Double2 shifted = quotient + trig::kToInteger;
+inline Turns turns(Doubles x, double inverse1, double inverse2) {
+  const Doubles quotient = x * inverse1;
+  const Doubles shifted = quotient + trig::kToInteger;
   return {bits(shifted), (quotient - (shifted - trig::kToInteger)) + x * inverse2};
 }
-inline Turns halfTurns(Double2 x) { return turns(x, 0x1.45f306dp-2, 0x1.9391054a7f09dp-31); }
-inline Turns quarterTurns(Double2 x) { return turns(x, 0x1.45f306dp-1, 0x1.9391054a7f09dp-30); }
+inline Turns halfTurns(Doubles x) { return turns(x, 0x1.45f306dp-2, 0x1.9391054a7f09dp-31); }
+inline Turns quarterTurns(Doubles x) { return turns(x, 0x1.45f306dp-1, 0x1.9391054a7f09dp-30); }
 
 // The same for numbers from kSingleLimit on, moved ahead by a part of a turn. A turn has 2^kBits
 // units.
 template <int kBits>
-inline Turns largeTurns(Double2 x, std::uint64_t ahead = 0) {
+inline Turns largeTurns(Doubles x, std::uint64_t ahead = 0) {
   const auto turnOf = [=](int lane) -> std::uint64_t {
     const auto element = static_cast<float>(x[lane]);
     const bool large = std::abs(element) >= kSingleLimit && !isInfinite(element);
     return large ? trig::turnOf(element) + ahead : 0;
   };
-  const std::uint64_t turns[] = {turnOf(0), turnOf(1)};
+  const auto turns = byLane<UnsignedLongs>(turnOf);
   const auto units = [&](int lane) {
     return static_cast<std::int64_t>((turns[lane] + (1ull << (63 - kBits))) >> (64 - kBits));
   };
   const auto rest = [&](int lane) {
     return static_cast<double>(static_cast<std::int64_t>(turns[lane] << kBits)) * 0x1p-64;
   };
-  return {Long2{units(0), units(1)}, Double2{rest(0), rest(1)}};
+  return {byLane<Longs>(units), byLane<Doubles>(rest)};
 }
 
-inline Double2 polynomial(const double (&c)[5], Double2 z) {
+inline Doubles polynomial(const double (&c)[5], Doubles z) {
   return c[0] + z * (c[1] + z * (c[2] + z * (c[3] + z * c[4])));
 }
 
-inline Double2 negatedIfOdd(Long2 n, Double2 x) { return fromBits(bits(x) ^ n << 63); }
+inline Doubles negatedIfOdd(Longs n, Doubles x) { return fromBits(bits(x) ^ n << 63); }
 
-inline Double2 sineOf(const Turns& halves) {
-  const Double2 z = halves.t * halves.t;
+inline Doubles sineOf(const Turns& halves) {
+  const Doubles z = halves.t * halves.t;
   return negatedIfOdd(halves.n, halves.t) * polynomial(trig::kSingleSine, z);
 }
-inline Double2 cosineOf(const Turns& halves) {
-  const Double2 z = halves.t * halves.t;
+inline Doubles cosineOf(const Turns& halves) {
+  const Doubles z = halves.t * halves.t;
   return negatedIfOdd(halves.n, 0.25 - z) * polynomial(trig::kSingleCosine, z);
 }
 
@@ -87,78 +87,78 @@ inline Real tangentOf(Integer quarters, Real numerator, Real denominator) {
 
 // x - n * unit = near - last
 struct LowTurns {
-  Int4 n;  // only the low bits count
-  Float4 near, last;
+  Ints n;  // only the low bits count
+  Floats near, last;
 };
 
 // Takes the unit in four parts. The products with the first three are exact.
-inline LowTurns lowTurns(Float4 x, float inverse, const float (&unit)[4]) {
+inline LowTurns lowTurns(Floats x, float inverse, const float (&unit)[4]) {
   constexpr float kToInteger = 0x1.8p23f;
-  const Float4 shifted = x * inverse + kToInteger;
-  const Float4 n = shifted - kToInteger;
+  const Floats shifted = x * inverse + kToInteger;
+  const Floats n = shifted - kToInteger;
   return {bits(shifted), x - n * unit[0] - n * unit[1] - n * unit[2], n * unit[3]};
 }
 
 // ---- The functions, each by all methods ----
 
 struct Sine {
-  static Double2 ofAngle(const Angle& angle) { return sineCosine(angle).sine.value(); }
-  static Double2 single(Double2 x) { return sineOf(halfTurns(x)); }
-  static Double2 largeSingle(Double2 x) { return sineOf(largeTurns<1>(x)); }
+  static Doubles ofAngle(const Angle& angle) { return sineCosine(angle).sine.value(); }
+  static Doubles single(Doubles x) { return sineOf(halfTurns(x)); }
+  static Doubles largeSingle(Doubles x) { return sineOf(largeTurns<1>(x)); }
 
   static constexpr float kLowLimit = 10000;
-  static Float4 low(Float4 x) {
+  static Floats low(Floats x) {
     const auto [n, near, last] =
         lowTurns(x, 0x1.45f306p-2f, {0x1.92p+1f, 0x1.fb4p-11f, 0x1.444p-23f, 0x1.68c234p-38f});
-    const Float4 r = near - last;
-    const Float4 z = r * r;
-    const Float4 p =
+    const Floats r = near - last;
+    const Floats z = r * r;
+    const Floats p =
         -0x1.55554cp-3f + z * (0x1.110eccp-7f + z * (-0x1.9f6ffep-13f + z * 0x1.5dbdfp-19f));
-    const Float4 sine = r - (0.0f - r * z * p);  // as a sum it would make +0 of -0
+    const Floats sine = r - (0.0f - r * z * p);  // as a sum it would make +0 of -0
     return fromBits(bits(sine) ^ n << 31);
   }
 };
 
 struct Cosine {
-  static Double2 ofAngle(const Angle& angle) { return sineCosine(angle).cosine.value(); }
-  static Double2 single(Double2 x) { return cosineOf(halfTurns(x)); }
+  static Doubles ofAngle(const Angle& angle) { return sineCosine(angle).cosine.value(); }
+  static Doubles single(Doubles x) { return cosineOf(halfTurns(x)); }
   // Counted from the nearest zero, to stay exact there.
-  static Double2 largeSingle(Double2 x) {
+  static Doubles largeSingle(Doubles x) {
     const auto [n, t] = largeTurns<1>(x, 1ull << 62);
-    const Double2 size = magnitude(t), rest = 0.5 - size;
+    const Doubles size = magnitude(t), rest = 0.5 - size;
     return negatedIfOdd(n, t * (1 - size)) * polynomial(trig::kSingleCosine, rest * rest);
   }
 };
 
 struct Tangent {
-  static Double2 ofAngle(const Angle& angle) {
+  static Doubles ofAngle(const Angle& angle) {
     constexpr std::int64_t kFirstHalf = ~std::int64_t{0x7FFFFFF};
     const auto [sine, cosine, tiny] = sineCosine(angle);
     // The quotient's first half, and from its exact product what is still missing. A tiny quotient
     // stays whole, like the sine.
-    const Double2 inverse = 1 / cosine.value();
-    const Double2 quotient = fromBits(bits(sine.value() * inverse) & (kFirstHalf | tiny));
-    const Double2 divisor = fromBits(bits(cosine.high) & kFirstHalf);
-    const Double2 divisorRest = (cosine.high - divisor) - cosine.low;
-    const Double2 excess = (sine.low + quotient * divisorRest) - (sine.high - quotient * divisor);
+    const Doubles inverse = 1 / cosine.value();
+    const Doubles quotient = fromBits(bits(sine.value() * inverse) & (kFirstHalf | tiny));
+    const Doubles divisor = fromBits(bits(cosine.high) & kFirstHalf);
+    const Doubles divisorRest = (cosine.high - divisor) - cosine.low;
+    const Doubles excess = (sine.low + quotient * divisorRest) - (sine.high - quotient * divisor);
     return quotient - excess * inverse;
   }
-  static Double2 single(Double2 x) { return ofTurns(quarterTurns(x)); }
-  static Double2 largeSingle(Double2 x) { return ofTurns(largeTurns<2>(x)); }
-  static Double2 ofTurns(const Turns& quarters) {
+  static Doubles single(Doubles x) { return ofTurns(quarterTurns(x)); }
+  static Doubles largeSingle(Doubles x) { return ofTurns(largeTurns<2>(x)); }
+  static Doubles ofTurns(const Turns& quarters) {
     const auto& p = trig::kSingleTangent;
     const auto& q = trig::kSingleTangentDivisor;
     const auto [n, t] = quarters;
-    const Double2 z = t * t;
+    const Doubles z = t * t;
     return tangentOf(n, t * (p[0] + z * (p[1] + z * p[2])), q[0] + z * (q[1] + z * q[2]));
   }
 
   static constexpr float kLowLimit = 8256;
-  static Float4 low(Float4 x) {
+  static Floats low(Floats x) {
     const auto [n, near, last] =
         lowTurns(x, 0x1.45f306p-1f, {0x1.92p+0f, 0x1.fb4p-12f, 0x1.444p-24f, 0x1.68c234p-39f});
-    const Float4 r = near - last;
-    const Float4 z = r * r;
+    const Floats r = near - last;
+    const Floats z = r * r;
     return tangentOf(n, near - (last + r * z * 0x1.88676ep-4f),
                      1 + z * (-0x1.b76f5cp-2f + z * 0x1.3e66dap-7f));
   }
@@ -167,7 +167,7 @@ struct Tangent {
 // ---- The method for each element ----
 
 template <class Function>
-int fast(Double2 x, Double2& y) {
+int fast(Doubles x, Doubles& y) {
   Angle angle;
   const int special = reduce(x, angle);
   y = Function::ofAngle(angle);
@@ -175,22 +175,22 @@ int fast(Double2 x, Double2& y) {
 }
 
 template <class Function>
-int largeSingle(Float4 x, Float4& y) {
+int largeSingle(Floats x, Floats& y) {
   y = inDoubles(x, Function::largeSingle);
-  return 15 ^ mask(magnitude(x) < kInfinity<float>);
+  return maskNot(magnitude(x) < kInfinity<float>);
 }
 
 // Keeps a method out of the loop of another.
 template <auto kFast>
-[[gnu::noinline, gnu::cold]] int rarely(Float4 x, Float4& y) {
+[[gnu::noinline, gnu::cold]] int rarely(Floats x, Floats& y) {
   return kFast(x, y);
 }
 
 // The lanes that are not served get their results from another method.
 template <auto kOther>
-inline int complete(Int4 served, Float4 x, Float4& y) {
-  if (mask(served) == 15) return 0;
-  Float4 other;
+inline int complete(Ints served, Floats x, Floats& y) {
+  if (!maskNot(served)) return 0;
+  Floats other;
   const int special = rarely<kOther>(x, other);
   y = select(served, y, other);
   return special;
@@ -198,13 +198,13 @@ inline int complete(Int4 served, Float4 x, Float4& y) {
 
 // Always inline, since the compiler would call it for every register.
 template <class Function>
-[[gnu::always_inline]] inline int fastSingle(Float4 x, Float4& y) {
+[[gnu::always_inline]] inline int fastSingle(Floats x, Floats& y) {
   y = inDoubles(x, Function::single);
   return complete<largeSingle<Function>>(magnitude(x) < kSingleLimit, x, y);
 }
 
 template <class Function>
-int fastLow(Float4 x, Float4& y) {
+int fastLow(Floats x, Floats& y) {
   y = Function::low(x);
   return complete<fastSingle<Function>>(magnitude(x) <= Function::kLowLimit, x, y);
 }
@@ -247,7 +247,7 @@ void sTanHAKernel(std::int32_t n, const float* a, float* r) {
 
 // ---- Sine and cosine together ----
 
-inline int fastBoth(Double2 x, Double2& sine, Double2& cosine) {
+inline int fastBoth(Doubles x, Doubles& sine, Doubles& cosine) {
   Angle angle;
   const int special = reduce(x, angle);
   const trig::SineCosine both = sineCosine(angle);
@@ -256,11 +256,11 @@ inline int fastBoth(Double2 x, Double2& sine, Double2& cosine) {
   return special;
 }
 
-[[gnu::always_inline]] inline int fastBoth(Float4 x, Float4& sine, Float4& cosine) {
+[[gnu::always_inline]] inline int fastBoth(Floats x, Floats& sine, Floats& cosine) {
   const Turns lower = halfTurns(lowerHalf(x)), upper = halfTurns(upperHalf(x));
   sine = narrow(sineOf(lower), sineOf(upper));
   cosine = narrow(cosineOf(lower), cosineOf(upper));
-  const Int4 served = magnitude(x) < kSingleLimit;
+  const Ints served = magnitude(x) < kSingleLimit;
   complete<largeSingle<Cosine>>(served, x, cosine);
   return complete<largeSingle<Sine>>(served, x, sine);
 }

@@ -1,4 +1,4 @@
-// For real and complex functions: sine and cosine of two doubles at once, and the reduction of
+// For real and complex functions: sine and cosine as a formula over lanes, and the reduction of
 // angles of any size.
 //
 // x = steps * pi/64 + r, and sin x = S cos r + C sin r with the sine S and the cosine C of that
@@ -9,7 +9,7 @@
 
 #include <cstdint>
 
-#include "vecmath/real/lanes.h"
+#include "vecmath/lanes/lanes.h"
 
 namespace rud {
 
@@ -34,53 +34,53 @@ constexpr double kFastLimit = 3e6;  // less than 2^26 steps
 
 // x = steps * pi/64 + first - second - third
 struct Angle {
-  Long2 steps;  // only the low bits count
-  Double2 first, second, third;
+  Longs steps;  // only the low bits count
+  Doubles first, second, third;
 };
 
-inline Angle reduceSmall(Double2 x) {
-  const Double2 shifted = x * kStepsPerUnit + kToInteger;
-  const Double2 steps = shifted - kToInteger;
+inline Angle reduceSmall(Doubles x) {
+  const Doubles shifted = x * kStepsPerUnit + kToInteger;
+  const Doubles steps = shifted - kToInteger;
   return {bits(shifted), (x - steps * kStep1) - steps * kStep2, steps * kStep3, steps * kStep4};
 }
-int reduceLarge(Double2 x, Angle& angle);
+int reduceLarge(Doubles x, Angle& angle);
 
 // x / (2 pi) modulo 1, in units of 2^-64. For finite x of magnitude 1 or more.
 std::uint64_t turnOf(float x);
 
 // Answers the lanes that hold an infinity or a NaN, as a mask.
-inline int reduce(Double2 x, Angle& angle) {
+inline int reduce(Doubles x, Angle& angle) {
   angle = reduceSmall(x);
-  return mask(magnitude(x) < kFastLimit) == 3 ? 0 : reduceLarge(x, angle);
+  return maskNot(magnitude(x) < kFastLimit) ? reduceLarge(x, angle) : 0;
 }
 
 // high - low: as a sum it would make +0 of -0.
 struct Parts {
-  Double2 high, low;
+  Doubles high, low;
 
-  Double2 value() const { return high - low; }
+  Doubles value() const { return high - low; }
 };
 struct SineCosine {
   Parts sine, cosine;
-  Long2 tiny;  // where the last bits of the sine alone could be subnormal
+  Longs tiny;  // where the last bits of the sine alone could be subnormal
 };
 
 inline SineCosine sineCosine(const Angle& angle) {
-  const Double2 r = angle.first - angle.second;
-  const Double2 r2 = r * r;
+  const Doubles r = angle.first - angle.second;
+  const Doubles r2 = r * r;
   // A tiny r stays whole: where subnormal numbers are flushed, its last bits would be lost.
-  const Long2 tiny = r2 < 0x1p-1000;
-  const Double2 head = fromBits(bits(r) & (~std::int64_t{0xFFF} | tiny));
+  const Longs tiny = r2 < 0x1p-1000;
+  const Doubles head = fromBits(bits(r) & (~std::int64_t{0xFFF} | tiny));
   // sin r - head and cos r - 1
-  const Double2 sineRest = (((angle.first - head) - angle.second) - angle.third) +
+  const Doubles sineRest = (((angle.first - head) - angle.second) - angle.third) +
                            r * r2 * (kSineTail[0] + r2 * (kSineTail[1] + r2 * kSineTail[2]));
-  const Double2 cosineRest = r2 * (kCosineTail[0] + r2 * (kCosineTail[1] + r2 * kCosineTail[2]));
+  const Doubles cosineRest = r2 * (kCosineTail[0] + r2 * (kCosineTail[1] + r2 * kCosineTail[2]));
 
   // value * cos r + slope * sin r, both given as two parts
   const auto turned = [&](const Pairs& value, const Pairs& slope) -> Parts {
-    const Double2 product = slope.first * head;
-    const Double2 high = value.first + product;
-    const Double2 rest =
+    const Doubles product = slope.first * head;
+    const Doubles high = value.first + product;
+    const Doubles rest =
         ((value.first + value.second) * cosineRest + (value.second + slope.second * head)) +
         (slope.first + slope.second) * sineRest;
     return {high, ((high - value.first) - product) - rest};

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "vecmath/real/bits.h"
+#include "vecmath/lanes/bits.h"
 #include "vecmath/real/trig.h"
 
 namespace rud {
@@ -113,9 +113,9 @@ std::uint64_t trig::turnOf(float x) {
   return isNegative(x) ? -turn : turn;
 }
 
-int trig::reduceLarge(Double2 x, Angle& angle) {
+int trig::reduceLarge(Doubles x, Angle& angle) {
   int special = 0;
-  for (int lane = 0; lane < 2; ++lane) {
+  for (int lane = 0; lane < kLanes<double>; ++lane) {
     const double element = x[lane];
     if (isNan(element) || isInfinite(element)) {
       special |= 1 << lane;

@@ -6,8 +6,8 @@
 //
 //   stagedBlocks(n, a, b, r, "vdAtan2", first, second, careful);
 //
-//   Halfway first(Double2 x, Double2 y);
-//   int second(Double2 x, Double2 y, const Halfway& halfway, Double2& z);     the lanes not served
+//   Halfway first(Doubles x, Doubles y);
+//   int second(Doubles x, Doubles y, const Halfway& halfway, Doubles& z);     the lanes not served
 //   Outcome<double> careful(double x, double y);
 //
 // A function of one argument gives its array twice.
@@ -15,17 +15,17 @@
 
 #include <algorithm>
 
-#include "vecmath/real/blocks.h"
+#include "vecmath/lanes/blocks.h"
 
 namespace rud {
 
 template <class T, class First, class Second, class Careful>
 inline void stagedBlocks(std::int32_t count, const T* a, const T* b, T* r, const char* name,
                          First first, Second second, Careful careful) {
-  const auto both = [=](Lanes<T> x, Lanes<T> y, Lanes<T>& z) {
+  const auto atOnce = [=](Lanes<T> x, Lanes<T> y, Lanes<T>& z) {
     return second(x, y, first(x, y), z);
   };
-  binaryBlocks(count % static_cast<std::int32_t>(kLanes<T>), a, b, r, name, both, careful);
+  binaryBlocks(count % static_cast<std::int32_t>(kLanes<T>), a, b, r, name, atOnce, careful);
 
   const std::ptrdiff_t n = count;
   std::ptrdiff_t i = n % kLanes<T>;

@@ -7,13 +7,13 @@
 //
 //   unaryBlocks(n, a, r, "vdExp", expFast, expCareful);
 //
-//   inline int expFast(Double2 x, Double2& y);       inline, or it may stay a call
+//   inline int expFast(Doubles x, Doubles& y);       inline, or it may stay a call
 //   Outcome<double> expCareful(double x);
 //
 // A fast function that wants the arguments in general registers as well takes their address:
 // loading them twice costs less than moving them across.
 //
-//   inline int lnFast(const double* x, Double2& y);
+//   inline int lnFast(const double* x, Doubles& y);
 #pragma once
 
 #include <cstddef>
@@ -21,7 +21,7 @@
 #include <type_traits>
 
 #include "vecmath/frame/report.h"
-#include "vecmath/real/lanes.h"
+#include "vecmath/lanes/lanes.h"
 
 namespace rud {
 
@@ -70,6 +70,7 @@ template <class T, class Careful>
     const auto outcome = careful(x[lane], y[lane]);
     storeOutcome(arrays, i + lane, outcome);
     if (outcome.status != VecStatusOk) {
+      leaveWideRegisters();
       ReportError(outcome.status, static_cast<std::int32_t>(i + lane), arrays.a, arrays.b,
                   arrays.r1, arrays.r2, arrays.name);
     }

@@ -10,13 +10,9 @@
 #include <cstdint>
 
 #include "vecmath/frame/fpcontrol.h"
-#include "vecmath/real/lanes.h"
+#include "vecmath/lanes/lanes.h"
 
 namespace rud {
-
-// The number at p in every lane.
-inline Float4 loadOne(const float* p) { return _mm_load1_ps(p); }
-inline Double2 loadOne(const double* p) { return _mm_load1_pd(p); }
 
 template <class T, class Formula, class... Arguments>
 RUD_LOOP void lanewise(std::int32_t count, T* r, Formula formula, const Arguments*... a) {
@@ -25,7 +21,7 @@ RUD_LOOP void lanewise(std::int32_t count, T* r, Formula formula, const Argument
 // A sum takes less time than going round the loop.
 #pragma GCC unroll 4
   for (; i + kLanes<T> <= n; i += kLanes<T>) store(r + i, formula(load(a + i)...));
-  for (; i < n; ++i) r[i] = formula(loadOne(a + i)...)[0];
+  for (; i < n; ++i) r[i] = formula(splat(a[i])...)[0];
 }
 
 }  // namespace rud

@@ -1,0 +1,53 @@
+# The kernels of vector mathematics once more for each wider kind of register: the same sources with
+# RUD_BYTES set. vecmath/frame/kernel.h chooses among them.
+
+set(RUD_WIDEST 64 CACHE STRING "The widest registers to build kernels for: 16, 32 or 64 bytes")
+set(widest ${RUD_WIDEST})
+if(CMAKE_SIZEOF_VOID_P EQUAL 4 AND widest EQUAL 64)
+  set(widest 32)
+endif()
+
+# Not the folders below these: scalar routines are compiled once, and must not take lanes.
+file(GLOB wide_sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}
+  vecmath/real/*.cpp vecmath/complex/*.cpp)
+
+# These stay at 16 bytes.
+list(REMOVE_ITEM wide_sources
+  # They move one element at a time.
+  vecmath/real/pack.cpp vecmath/complex/pack.cpp
+  # Which of two NaNs is left would depend on the width.
+  vecmath/real/arithmetic.cpp vecmath/real/linearfrac.cpp vecmath/complex/arithmetic.cpp
+  # The last bit of an element depends on the other one in its register.
+  vecmath/complex/multiply.cpp vecmath/complex/divide.cpp)
+
+# The objects of a width become one, which shows its tables of kernels and nothing else. Otherwise
+# the linker could hand its copy of an inline function to code that runs on older processors.
+function(add_width bytes)
+  set(target rud_lanes${bytes})
+  add_library(${target} OBJECT ${wide_sources})
+  add_dependencies(${target} tables)
+  target_include_directories(${target} PRIVATE $<TARGET_PROPERTY:objects,INCLUDE_DIRECTORIES>)
+  target_compile_definitions(${target} PRIVATE RUD_BYTES=${bytes})
+  target_compile_options(${target} PRIVATE ${library_flags} -fno-gnu-unique -fno-lto ${ARGN})
+
+  set(object ${PROJECT_BINARY_DIR}/lanes${bytes}.o)
+  math(EXPR address_bits "8 * ${CMAKE_SIZEOF_VOID_P}")
+  add_custom_command(OUTPUT ${object} DEPENDS ${target} $<TARGET_OBJECTS:${target}>
+    COMMAND ${CMAKE_CXX_COMPILER} -m${address_bits} -r -nostdlib -Wl,--force-group-allocation
+      -o ${object}.open $<TARGET_OBJECTS:${target}>
+    COMMAND ${CMAKE_OBJCOPY} --wildcard --keep-global-symbol=rudWide* ${object}.open ${object}
+    COMMAND_EXPAND_LISTS VERBATIM)
+  target_sources(rud_wide PRIVATE ${object})
+endfunction()
+
+if(widest GREATER 16)
+  set_property(SOURCE ${wide_sources} APPEND PROPERTY COMPILE_DEFINITIONS RUD_WIDEST=${widest})
+  add_library(rud_wide STATIC)
+  set_target_properties(rud_wide PROPERTIES LINKER_LANGUAGE CXX)
+  target_link_libraries(objects INTERFACE rud_wide)
+  add_width(32 -mavx2)
+endif()
+if(widest GREATER 32)
+  # GCC 12 warns about its own header.
+  add_width(64 -mavx512dq -mavx512bw -mavx512vl -Wno-uninitialized -Wno-maybe-uninitialized)
+endif()

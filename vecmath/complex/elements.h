@@ -1,0 +1,64 @@
+// For the complex kernels: what their careful functions, which see one element, have in common.
+#pragma once
+
+#include <cfenv>
+#include <cmath>
+
+#include "vecmath/frame/report.h"
+#include "vecmath/lanes/bits.h"
+#include "vecmath/lanes/blocks.h"
+
+namespace rud {
+
+inline bool isFinite(AnyComplex auto... z) {
+  return ((std::isfinite(z.re) && std::isfinite(z.im)) && ...);
+}
+inline bool hasInfinity(AnyComplex auto z) { return isInfinite(z.re) || isInfinite(z.im); }
+inline bool hasNan(AnyComplex auto z) { return isNan(z.re) || isNan(z.im); }
+inline bool hasZero(AnyComplex auto z) { return isZero(z.re) || isZero(z.im); }
+
+// Every part is finite and not 0. By the bits: a subnormal part counts under any control.
+inline bool isRegular(AnyComplex auto... z) { return isFinite(z...) && !(hasZero(z) || ...); }
+
+template <AnyComplex C>
+Outcome<C> overflowIfInfinite(C result) {
+  return {result, hasInfinity(result) ? VecStatusOverflow : VecStatusOk};
+}
+
+// The rule of most functions that report: an infinite part is an overflow when the arguments are
+// regular.
+template <AnyComplex C>
+Outcome<C> overflowIfRegular(C result, AnyComplex auto... arguments) {
+  return isRegular(arguments...) ? overflowIfInfinite(result) : Outcome<C>{result};
+}
+
+// The number as arithmetic sees it: NaNs quiet, subnormal parts 0 where the control says so.
+template <AnyComplex C>
+C timesOne(C z) {
+  PartOf<C> one = 1;
+  asm("" : "+x"(one));  // or the compiler drops the products
+  return {z.re * one, z.im * one};
+}
+
+// A routine of scalar/routines.h for elements of either precision: byScalar<ComplexPow>(a, b). As
+// there, a subnormal part of the result raises the underflow flag, even an exact one.
+template <auto kRoutine, AnyComplex C, class... More>
+C byScalar(C z, More... more) {
+  const Complex<double> wide = kRoutine({z.re, z.im}, Complex<double>{more.re, more.im}...);
+  if constexpr (std::is_same_v<C, Complex<double>>) {
+    return wide;
+  } else {
+    const C result = {static_cast<float>(wide.re), static_cast<float>(wide.im)};
+    const auto isSubnormal = [](float x) { return isBelowNormal(x) && !isZero(x); };
+    if (isSubnormal(result.re) || isSubnormal(result.im)) std::feraiseexcept(FE_UNDERFLOW);
+    return result;
+  }
+}
+
+// The same for a function that reports.
+template <auto kRoutine, AnyComplex C, class... More>
+Outcome<C> byScalarWithOverflow(C z, More... more) {
+  return overflowIfRegular(byScalar<kRoutine>(z, more...), z, more...);
+}
+
+}  // namespace rud

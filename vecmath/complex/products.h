@@ -1,0 +1,118 @@
+// For the complex kernels: exact products over lanes, and what products and quotients make of
+// infinite parts.
+#pragma once
+
+#include "vecmath/complex/blocks.h"
+#include "vecmath/lanes/sums.h"
+
+namespace rud {
+
+// A number as head + tail of 26 bits each, the head rounded to nearest: their products are exact.
+struct Factor {
+  Doubles whole, head, tail;
+};
+inline Factor factor(Doubles x) {
+  const Doubles head = upperPart((Doubles)((UnsignedLongs)x + (1 << 26)));
+  return {x, head, x - head};
+}
+inline Factor operator-(Factor x) { return {-x.whole, -x.head, -x.tail}; }
+
+// The rounded product and its error (Dekker), in any direction of rounding. Exact for factors from
+// 2^-484 to 2^511; where subnormal numbers are flushed, from 2^-459.
+inline Sum exactProduct(Factor x, Factor y) {
+  const Doubles high = x.whole * y.whole;
+  return {high, (x.head * y.head - high) + x.head * y.tail + x.tail * y.head + x.tail * y.tail};
+}
+inline Sum exactSquare(Doubles x) { return exactProduct(factor(x), factor(x)); }
+
+// The sum of two exact products, the errors added to the error of the sum, the larger one's first.
+// Where the two cancel the low part need not be small.
+inline Sum sumOfProducts(Sum p, Sum q) {
+  const Longs swapped = magnitude(q.high) > magnitude(p.high);
+  const auto inOrder = [&](Doubles x, Doubles y) -> Pairs {
+    const Longs change = (bits(x) ^ bits(y)) & swapped;
+    return {fromBits(bits(x) ^ change), fromBits(bits(y) ^ change)};
+  };
+  const Pairs highs = inOrder(p.high, q.high), lows = inOrder(p.low, q.low);
+  const Doubles high = highs.first + highs.second;
+  return {high, ((highs.second - (high - highs.first)) + lows.first) + lows.second};
+}
+
+// The magnitudes that a formula serves: from low to below high.
+struct Window {
+  double low, high;
+
+  Longs holds(ComplexDoubles z) const {
+    const Doubles re = magnitude(z.re), im = magnitude(z.im);
+    return both(least(re, im) >= low, both(re < high, im < high));
+  }
+  bool holds(Complex<double> z) const {
+    const auto inside = [&](double x) {
+      return magnitudeBits(x) >= bits(low) && magnitudeBits(x) < bits(high);
+    };
+    return inside(z.re) && inside(z.im);
+  }
+
+  // Takes the elements with a part outside out of a formula's sight, and answers them as a mask.
+  int exclude(auto&... z) const {
+    Longs inside = ~Longs{};
+    ((inside = both(inside, holds(z))), ...);
+    const int marked = maskNot(inside);
+    if (marked) [[unlikely]]
+      ((z = servedOnly(inside, z)), ...);
+    return marked;
+  }
+};
+
+// Where the products with the conjugate, and so the quotients, are computed over lanes.
+constexpr Window kConjugateWindow = {0x1p-484, 0x1.00001p511};
+
+// Those two functions take the elements 2k and 2k + 1 as a pair: when one is marked, both are.
+inline int withPartners(int marked) {
+  return marked | (marked & 0x5555) << 1 | (marked >> 1 & 0x5555);
+}
+
+// The lanes where a part is infinite or a NaN.
+inline int notFinite(ComplexFloats z) {
+  constexpr std::int32_t kExponent = kInfinityBits<float>;
+  return mask(either((bits(z.re) & kExponent) == kExponent, (bits(z.im) & kExponent) == kExponent));
+}
+
+// a * b or a * conj(b) by the plain formula, for numbers and for lanes.
+template <bool kConjugate, class C>
+inline C plainProduct(C a, C b) {
+  if constexpr (kConjugate) {
+    return {a.re * b.re + a.im * b.im, a.im * b.re - a.re * b.im};
+  } else {
+    return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
+  }
+}
+
+template <AnyComplex C>
+C scaled(C z, PartOf<C> by) {
+  return {z.re * by, z.im * by};
+}
+
+template <AnyComplex C>
+bool isOrigin(C z) {
+  return isZero(z.re) && isZero(z.im);
+}
+
+// The direction of an infinite number: 1 for an infinite part and 0 for any other, with its sign.
+template <AnyComplex C>
+C unit(C z) {
+  const auto of = [](PartOf<C> x) { return copySign<PartOf<C>>(isInfinite(x), x); };
+  return {of(z.re), of(z.im)};
+}
+
+// NaNs in both parts: one of the arguments', or that of an invalid operation.
+template <AnyComplex C>
+C undefined(C a, C b) {
+  for (const PartOf<C> part : {a.re, a.im, b.re, b.im}) {
+    if (isNan(part)) return {part, part};
+  }
+  std::feraiseexcept(FE_INVALID);
+  return {kDefaultNan<PartOf<C>>, kDefaultNan<PartOf<C>>};
+}
+
+}  // namespace rud
