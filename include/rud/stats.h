@@ -549,17 +549,17 @@ RUD_SS_DECLARE(Minmax)
  * (streamOrderCountPtr) at streamOrders, one of the N values so far to streamQuantiles[k * m + t];
  * nothing while N is 0. How the stream is cut into portions has no effect.
  *
- * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank of
- * the value given for order q was found within e * N + 7 of q * N, and within e * N once that is 100
- * or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory grows
- * as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
+ * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank
+ * of the value given for order q was found within e * N + 7 of q * N, and within e * N once that is
+ * 100 or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory
+ * grows as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
  *
  * Both methods refuse NullStreamQuantiles, NullStreamOrders, BadStreamOrderCount (also for an order
  * outside [0, 1]), NullStreamParamCount, BadStreamParamCount, NullStreamParams and
  * BadStreamAccuracy. The first call fixes p, e and the included variables. Later calls refuse
- * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream without
- * any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be dropped.
- * After any failure, NoMemory too, the stream stands where it stood before the call. */
+ * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream
+ * without any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be
+ * dropped. After any failure, NoMemory too, the stream stands where it stood before the call. */
 RUD_SS_DECLARE(StreamQuantiles)
 /* Forgets the stream, so that the next call begins a new one. Deleting the task does this too. */
 RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
