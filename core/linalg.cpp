@@ -325,29 +325,6 @@ int spevd(Triangle triangle, Index n, const T* packed, T* values, T* vectors, In
   });
 }
 
-template <class T>
-int factorTridiagonal(Index n, T* lower, T* diagonal, const T* upper) {
-  for (Index i = 0; i < n; ++i) {
-    if (i > 0) {
-      lower[i - 1] /= diagonal[i - 1];
-      diagonal[i] -= lower[i - 1] * upper[i - 1];
-    }
-    if (!(diagonal[i] < 0 || diagonal[i] > 0)) return static_cast<int>(i + 1);
-  }
-  return 0;
-}
-
-template <class T>
-void solveTridiagonal(Index n, Index columns, const T* lower, const T* diagonal, const T* upper,
-                      T* b, Index ldb) {
-  if (n < 1) return;
-  for (Index j = 0; j < columns; ++j, b += ldb) {
-    for (Index i = 1; i < n; ++i) b[i] -= lower[i - 1] * b[i - 1];
-    b[n - 1] /= diagonal[n - 1];
-    for (Index i = n - 1; i-- > 0;) b[i] = (b[i] - upper[i] * b[i + 1]) / diagonal[i];
-  }
-}
-
 #define RUD_LINALG(T)                                                                          \
   template void gemm(Op, Op, Index, Index, Index, T, const T*, Index, const T*, Index, T, T*,  \
                      Index);                                                                   \
@@ -362,9 +339,7 @@ void solveTridiagonal(Index n, Index columns, const T* lower, const T* diagonal,
   template int potri(Triangle, Index, T*, Index);                                              \
   template int trtri(Triangle, Index, T*, Index);                                              \
   template int syev(bool, Triangle, Index, T*, Index, T*);                                     \
-  template int spevd(Triangle, Index, const T*, T*, T*, Index);                                \
-  template int factorTridiagonal(Index, T*, T*, const T*);                                     \
-  template void solveTridiagonal(Index, Index, const T*, const T*, const T*, T*, Index);
+  template int spevd(Triangle, Index, const T*, T*, T*, Index);
 RUD_LINALG(float)
 RUD_LINALG(double)
 

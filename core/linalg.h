@@ -80,16 +80,4 @@ int syev(bool vectors, Triangle triangle, Index n, T* a, Index lda, T* values);
 template <class T>
 int spevd(Triangle triangle, Index n, const T* packed, T* values, T* vectors, Index ldv);
 
-// ---- Tridiagonal systems ----
-
-// Factors the matrix with n - 1 elements below, n on and n - 1 above the diagonal, in place and
-// without exchanging rows. Returns the number, from 1, of a pivot that is 0 or not a number.
-template <class T>
-int factorTridiagonal(Index n, T* lower, T* diagonal, const T* upper);
-
-// Puts the solutions in the place of the right-hand sides, the columns of b.
-template <class T>
-void solveTridiagonal(Index n, Index columns, const T* lower, const T* diagonal, const T* upper,
-                      T* b, Index ldb);
-
 }  // namespace rud

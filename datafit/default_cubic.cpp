@@ -1,7 +1,7 @@
 // Cubic splines from the second derivatives at the inner points. Each cell takes the values and the
 // second derivatives at its two points; the two end cells take their outer condition instead.
 
-#include "datafit/cubic.h"
+#include "datafit/ends.h"
 
 namespace rud {
 namespace {
@@ -91,8 +91,7 @@ std::int32_t defaultCubicSpline(const DFTask* task) {
   DfBoundaryCase ends;
   if (const std::int32_t status = boundaryCase(*task, true, ends)) return status;
   if (!task->innerCond) return DfStatusNullInnerCond;
-  if (const std::int32_t status = checkValues(*task)) return status;
-  if (const std::int32_t status = checkCoefficients(*task)) return status;
+  if (const auto status = checkArrays<T>(*task, DfOrderCubic, task->pointCount - 1)) return status;
   const Partition<T> x(*task);
   for (std::int32_t function = 0; function < functionsOf(*task); ++function) {
     const Row<T> y = valuesOf<T>(*task, function);

@@ -9,8 +9,7 @@ template <class T>
 std::int32_t linearSpline(const DFTask* task, std::int64_t method) {
   if (method != 0) return DfStatusBadMethod;
   if (const std::int32_t status = checkTask(task)) return status;
-  if (const std::int32_t status = checkValues(*task)) return status;
-  if (const std::int32_t status = checkCoefficients(*task)) return status;
+  if (const auto status = checkArrays<T>(*task, DfOrderLinear, task->pointCount - 1)) return status;
   const Partition<T> x(*task);
   const T perCell = x.uniform ? static_cast<T>(x.n - 1) / (x.x[1] - x.x[0]) : 0;
   for (std::int32_t function = 0; function < functionsOf(*task); ++function) {

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "datafit/cubic.h"
+#include "datafit/ends.h"
 
 namespace rud {
 namespace {
@@ -159,13 +160,12 @@ std::int32_t localCubicSpline(const DFTask* task) {
   using K = Kind<T>;
   if (const std::int32_t status = checkTask(task, K::kLeastPoints)) return status;
   DfBoundaryCase ends = {End::none, End::none};
-  if (!K::kTakesNone || task->boundaryCondType != DfBoundaryNone) {
+  if (!K::kTakesNone || boundaryCode(*task) != DfBoundaryNone) {
     const std::int32_t status = boundaryCase(*task, K::kReadsPeriodicValue, ends);
     if (status) return status;
   }
   if (K::kReadsInner && !task->innerCond) return DfStatusNullInnerCond;
-  if (const std::int32_t status = checkValues(*task)) return status;
-  if (const std::int32_t status = checkCoefficients(*task)) return status;
+  if (const auto status = checkArrays<T>(*task, DfOrderCubic, task->pointCount - 1)) return status;
 
   const Partition<T> x(*task);
   const std::int32_t functions = functionsOf(*task);

@@ -207,9 +207,14 @@ std::int32_t checkValues(const DFTask& task) {
   return allSet(task.valuePtrs, task.valueLength, count) ? DfStatusOk : DfStatusNullValues;
 }
 
-std::int32_t checkCoefficients(const DFTask& task) {
-  const bool complete = allSet(task.coeffPtrs, task.coeffLength, functionsOf(task));
-  return complete ? DfStatusOk : DfStatusNullCoeffs;
+std::int32_t checkCoefficients(const DFTask& task, std::uint64_t rowBytes) {
+  if (!allSet(task.coeffPtrs, task.coeffLength, functionsOf(task))) return DfStatusNullCoeffs;
+  for (std::int32_t function = 1; function < functionsOf(task); ++function) {
+    const auto one = reinterpret_cast<std::uintptr_t>(task.coeffPtrs[function - 1]);
+    const auto next = reinterpret_cast<std::uintptr_t>(task.coeffPtrs[function]);
+    if (std::max(one, next) - std::min(one, next) < rowBytes) return DfStatusNullCoeffs;
+  }
+  return DfStatusOk;
 }
 
 }  // namespace rud

@@ -46,9 +46,17 @@ inline std::int32_t functionsOf(const DFTask& task) {
 
 // Every computation needs a task whose points and functions have 32-bit indices.
 std::int32_t checkTask(const DFTask* task, std::int64_t leastPoints = 2);
-// Whether there are values to read, and coefficients to read or fill, for every function.
+// Whether there are values to read, and coefficients to read or fill, for every function. Rows of
+// coefficients were spaced by the order and type of that moment, and may be too close for rowBytes.
 std::int32_t checkValues(const DFTask& task);
-std::int32_t checkCoefficients(const DFTask& task);
+std::int32_t checkCoefficients(const DFTask& task, std::uint64_t rowBytes = 0);
+
+// Both, for a construction that writes so many pieces of this order.
+template <class T>
+std::int32_t checkArrays(const DFTask& task, std::uint64_t order, std::uint64_t pieces) {
+  if (const std::int32_t status = checkValues(task)) return status;
+  return checkCoefficients(task, sizeof(T) * order * pieces);
+}
 
 // The values of a function at the points.
 template <class T>
@@ -72,6 +80,10 @@ T* coefficientsOf(const DFTask& task, std::ptrdiff_t function) {
   return static_cast<T*>(task.coeffPtrs[function]);
 }
 
+// How far a number may be from a computed point of a uniform partition and still stand for it.
+template <class T>
+constexpr T kPointTolerance = sizeof(T) == sizeof(double) ? 0x1p-40 : 0x1p-12;
+
 // The points, given one by one or by the two ends.
 template <class T>
 struct Partition {
@@ -81,6 +93,14 @@ struct Partition {
         uniform(task.partitionHint == DfPartitionUniform),
         equalStep(uniform ? (x[1] - x[0]) / static_cast<T>(n - 1) : 0),
         equalInverse(uniform ? 1 / equalStep : 0) {}
+
+  // The same with its equal step rounded in another way.
+  Partition withEqualStep(T step) const {
+    Partition other = *this;
+    other.equalStep = step;
+    other.equalInverse = 1 / step;
+    return other;
+  }
 
   T last() const { return uniform ? x[1] : x[n - 1]; }
   T point(std::ptrdiff_t i) const { return uniform ? static_cast<T>(i) * equalStep + x[0] : x[i]; }
@@ -103,8 +123,9 @@ struct Partition {
 // The knots of a Subbotin spline: number c lies between points c - 1 and c, 0 < c < n.
 template <class T>
 struct Knots {
-  explicit Knots(const DFTask& task)
-      : points(task), given(static_cast<const T*>(task.innerCond)), step(0) {
+  explicit Knots(const DFTask& task) : Knots(task, Partition<T>(task)) {}
+  Knots(const DFTask& task, const Partition<T>& x)
+      : points(x), given(static_cast<const T*>(task.innerCond)), step(0) {
     constexpr std::int64_t kEqualSteps = DfInnerCondVariantBit | DfInnerCondKnotsBit;
     equalSteps = given && (task.innerCondType & kEqualSteps) == kEqualSteps;
     if (equalSteps && points.n > 2) step = (given[1] - given[0]) / static_cast<T>(points.n - 2);

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <limits>
 #include <utility>
 
 #include "core/linalg.h"
@@ -24,8 +25,8 @@ struct Chunk {
   Index count;
   const T* weights;
   // The running method. An observation of weight w joins a set of weight W: r = 1 / (W + w), the
-  // others are factors in the updates below.
-  T r[kChunk], f[kChunk], g[kChunk];
+  // others are factors in the updates below. Its weights and r are in the unit of W + w.
+  T scaled[kChunk], r[kChunk], f[kChunk], g[kChunk];
   T cube3[kChunk], square3[kChunk];                  // of the third central sum
   T fourth4[kChunk], square4[kChunk], one4[kChunk];  // of the fourth
 };
@@ -180,6 +181,18 @@ const Kernels<T>& kernels() {
 
 // ---- A range of observations ----
 
+// The power of two that brings a sum of weights near 1. In that unit its reciprocal and their
+// powers neither overflow nor underflow, and every rounding is the same as without it.
+template <class T>
+T unitOf(T sum) {
+  using Limits = std::numeric_limits<T>;
+  using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
+  constexpr T kLargest = 1 / (2 * Limits::min());
+  const Bits exponent = std::bit_cast<Bits>(sum < kLargest ? sum : kLargest) &
+                        std::bit_cast<Bits>(Limits::infinity());
+  return std::bit_cast<T>(std::bit_cast<Bits>(2 * kLargest) - exponent);
+}
+
 // Counts the chunk's weights and prepares the factors of the running method.
 template <class T>
 void weigh(Chunk<T>& chunk, bool weighted, Method method, int level, T* weights) {
@@ -200,19 +213,31 @@ void weigh(Chunk<T>& chunk, bool weighted, Method method, int level, T* weights)
     }
   }
   if (method != Method::running) return;
+  const T* const given = chunk.weights;
+  T scaledBefore[kChunk];
+  const T* earlier = before;
+  if (weighted) {
+    for (Index i = 0; i < chunk.count; ++i) {
+      const T unit = unitOf(before[i] + given[i]);
+      scaledBefore[i] = before[i] * unit;
+      chunk.scaled[i] = given[i] * unit;
+    }
+    earlier = scaledBefore;
+    chunk.weights = chunk.scaled;
+  }
   for (Index i = 0; i < chunk.count; ++i) {
-    const T W = before[i], w = chunk.weights[i];
+    const T W = earlier[i], w = chunk.weights[i];
     const T r = 1 / (W + w);
     chunk.r[i] = r;
     chunk.f[i] = W * r;
-    chunk.g[i] = w * r * W;
+    chunk.g[i] = w * r * before[i];
   }
   if (level < 3) return;
   for (Index i = 0; i < chunk.count; ++i) {
-    const T W = before[i], w = chunk.weights[i], r = chunk.r[i], share = w * r;
-    chunk.cube3[i] = share * r * W * (W - w);
+    const T W = earlier[i], w = chunk.weights[i], r = chunk.r[i], share = w * r;
+    chunk.cube3[i] = share * r * W * (before[i] - given[i]);
     chunk.square3[i] = -3 * share;
-    chunk.fourth4[i] = r * r * share * W * (W * W - (W - w) * w);
+    chunk.fourth4[i] = r * r * share * before[i] * (W * W - (W - w) * w);
     chunk.square4[i] = 6 * share * share;
     chunk.one4[i] = -4 * share;
   }
@@ -235,11 +260,11 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
   if (first == end) return;
 
   // Means of powers become sums for the time of the loop.
-  const auto scaleMeans = [&](T factor) {
+  const auto scaleMeans = [&](auto scaled) {
     if (job.method == Method::running) return;
     for (int k = job.method == Method::plain ? kMean : kRaw2; k <= kRaw4; ++k) {
       if (!set.values[k]) continue;
-      for (Index j = 0; j < job.p; ++j) set.values[k][j] *= factor;
+      for (Index j = 0; j < job.p; ++j) set.values[k][j] = scaled(set.values[k][j]);
     }
   };
   // The plain method's products are those of the values themselves.
@@ -250,7 +275,7 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
   };
   T& weightSum = set.weights[0];
   moveProducts(weightSum);
-  if (weightSum > 0) scaleMeans(weightSum);
+  if (weightSum > 0) scaleMeans([=](T mean) { return mean * weightSum; });
 
   const Kernels<T>& loops = kernels<T>();
   const auto update =
@@ -294,7 +319,7 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
       }
     }
   }
-  if (weightSum > 0) scaleMeans(1 / weightSum);
+  if (weightSum > 0) scaleMeans([=](T sum) { return perWeight(sum, weightSum); });
   moveProducts(-weightSum);
 }
 
@@ -331,15 +356,17 @@ void clear(const Job<T>& job, const Accumulators<T>& set) {
 
 template <class T>
 void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>& into) {
-  const T a = into.weights[0], b = from.weights[0];
-  if (b == 0) return;
+  if (from.weights[0] == 0) return;
+  // Weights and central sums in this unit.
+  const T unit = unitOf(into.weights[0] + from.weights[0]);
+  const T a = into.weights[0] * unit, b = from.weights[0] * unit;
   const T r = 1 / (a + b);
   const bool meansDiffer = job.method != Method::givenMeans;
   const auto difference = [&](Index j) {
     return meansDiffer ? from.values[kMean][j] - into.values[kMean][j] : T{0};
   };
   if (job.products) {
-    const T f = a == 0 ? 0 : a * b / (a + b);
+    const T f = a == 0 ? 0 : a * b / (a + b) / unit;
     T* d = from.pairs;
     for (Index j = 0; j < job.p; ++j) d[j] = difference(j);
     for (Index i = 0; i < job.p; ++i) {
@@ -350,10 +377,12 @@ void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>
   }
   for (Index j = 0; j < job.p; ++j) {
     const T d = difference(j), q = r * d;
-    const auto mine = [&](int k) -> T& { return into.values[k][j]; };
-    const auto other = [&](int k) { return from.values[k][j]; };
+    const auto mine = [&](int k) { return into.values[k][j] * unit; };
+    const auto other = [&](int k) { return from.values[k][j] * unit; };
     // Between equal means there is no shift, even where a lower sum was lost.
-    const auto add = [&](int k, T shift) { mine(k) = mine(k) + other(k) + (d == 0 ? 0 : shift); };
+    const auto add = [&](int k, T shift) {
+      into.values[k][j] = into.values[k][j] + from.values[k][j] + (d == 0 ? 0 : shift / unit);
+    };
     // From the highest order down: each needs the old values of those below.
     if (into.values[kCentral4]) {
       const T square = ((a - b) * a + b * b) * d * b * q + 6 * a * other(kCentral2);
@@ -367,7 +396,7 @@ void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>
     if (into.values[kCentral2]) add(kCentral2, a * b * r * d * d);
     for (int k = meansDiffer ? kMean : kRaw2; k <= kRaw4; ++k) {
       if (!into.values[k]) continue;
-      mine(k) = meanOf(a * mine(k) + b * other(k), a + b);
+      into.values[k][j] = meanOf(a * into.values[k][j] + b * from.values[k][j], a + b);
     }
   }
   into.weights[0] += from.weights[0];

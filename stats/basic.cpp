@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <bit>
 #include <iterator>
-#include <utility>
 
 #include "core/memory.h"
 #include "stats/method.h"
@@ -155,9 +154,7 @@ std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Ind
   job.inPieces = std::is_same_v<T, float> && earlier + static_cast<T>(longest) > kPieceLength;
   job.width = (p + kLine<T> - 1) / kLine<T> * kLine<T>;
   const auto memory = Block<T>::take(blocks, job.inPieces ? 2 : 1, job.setSize());
-  Block<T> means;
-  if (method == Method::givenMeans) means = Block<T>::take(p);
-  if (!memory || (method == Method::givenMeans && !means)) return SsStatusNoMemory;
+  if (!memory) return SsStatusNoMemory;
   job.memory = memory.get();
 
   const Accumulators<T> total = job.set(0);
@@ -167,12 +164,11 @@ std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Ind
   threads.runBlocks(blocks, [&](std::int32_t block) { accumulateBlock(job, block, blocks); });
   for (std::int32_t b = 1; b < blocks; ++b) merge(job, job.set(b), total);
 
+  NewMemo<T> memo;
+  if (!memo.take(task, needed, job, total)) return SsStatusNoMemory;
   write(task, needed, method, p, job.width, total);
   if (accumulated) std::copy_n(total.weights, 2, accumulated);
-  if (means) {
-    std::copy_n(job.means, p, means.get());
-    rud_serv_deallocate(std::exchange(task.basicBuffer, means.release()));
-  }
+  memo.leaveWith(task, needed, job, total.weights);
   return SsStatusOk;
 }
 

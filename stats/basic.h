@@ -1,8 +1,10 @@
 // For the basic estimates: what a computation keeps while it reads observations.
 #pragma once
 
+#include <cmath>
 #include <concepts>
 
+#include "core/memory.h"
 #include "include/rud/stats.h"
 #include "stats/task_access.h"
 
@@ -84,12 +86,19 @@ struct Job {
   Accumulators<T> set(std::int32_t number) const;
 };
 
+// sum * (1 / weight), also where the reciprocal overflows.
+template <class T>
+T perWeight(T sum, T weight) {
+  const T reciprocal = 1 / weight;
+  return std::isinf(reciprocal) ? sum / weight : sum * reciprocal;
+}
+
 // The few places where the precisions round in another order.
 inline double meanOf(double sum, double weight) { return sum / weight; }
-inline float meanOf(float sum, float weight) { return sum * (1 / weight); }
+inline float meanOf(float sum, float weight) { return perWeight(sum, weight); }
 inline double secondSum(double moment, double W, double W2) { return moment * (W - W2 / W); }
 inline float secondSum(float moment, float W, float W2) {
-  return moment * ((W * W - W2) * (1 / W));
+  return moment * perWeight(W * W - W2, W);
 }
 inline double productSum(double correlation, double deviations, double divisor) {
   return correlation * deviations * divisor;
@@ -110,6 +119,37 @@ void accumulateBlock(const Job<T>& job, std::int32_t block, std::int32_t blockCo
 
 template <class T>
 T* outputOf(const SSTask& task, int estimate);
+
+// The output from which a series continues kept value k: its sum, its estimate, or null.
+template <class T>
+const T* sourceOf(const SSTask& task, Estimates needed, int k) {
+  return has(needed, kSum + k) ? outputOf<T>(task, kSum + k)
+         : has(needed, k)      ? outputOf<T>(task, k)
+                               : nullptr;
+}
+
+// What the outputs can't give back to the next portion, as the task remembers it. Each is null
+// where the outputs do, or where the task's memory is of another series.
+template <class T>
+struct Memo {
+  const T* means;  // those that were given last
+  const T* sums[kKept];
+  const T* products;  // at r * p + c
+};
+template <class T>
+Memo<T> recall(const SSTask& task, Estimates needed, const Job<T>& job, const T* weights);
+
+template <class T>
+class NewMemo {
+ public:
+  // Before the outputs are written. False when memory is short.
+  bool take(const SSTask& task, Estimates needed, const Job<T>& job, const Accumulators<T>& set);
+  // After they are.
+  void leaveWith(SSTask& task, Estimates needed, const Job<T>& job, const T* weights);
+
+ private:
+  Block<T> buffer_;
+};
 
 // Turns a set into the task's outputs, and outputs back into a set that can be continued. Products
 // have width numbers in a row. From sums, the set's values and products are the task's own, and

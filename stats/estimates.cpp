@@ -22,6 +22,12 @@ class KeptDenormals {
   std::uint32_t before_ = rud_qor_kernel_SetMode(VecModeDenormalsKept);
 };
 
+// Of variances and covariances: W - W2 / W, which for one observation is 0 however that rounds.
+template <class T>
+T divisorOf(T W, T W2) {
+  return W2 > 0 && W * W == W2 ? 0 : W - W2 / W;
+}
+
 // element(row, column) gives the elements with column <= row.
 template <class T, class Element>
 void writeMatrix(const SSTask& task, Index p, int estimate, int storage, Element element) {
@@ -41,7 +47,7 @@ template <class T>
 void writeMatrices(const SSTask& task, Estimates needed, Method method, Index p, Index width,
                    const Accumulators<T>& set) {
   const T W = set.weights[0], W2 = set.weights[1];
-  const T factor = W > 0 ? 1 / (W - W2 / W) : 1;
+  const T factor = W > 0 ? 1 / divisorOf(W, W2) : 1;
   const auto storageOf = [&](const void* code) { return matrixStorage(wordAt(task, code)); };
   const int layout =
       method == Method::fromSums ? storageOf(task.crossProductStoragePtr) : int{SsMatrixStorage0};
@@ -79,7 +85,7 @@ T skewness(T c2, T c3) {
 }
 
 // A single observation deviates from its own mean by no more than rounding, which was divided by 0.
-// What it deviated from a given mean is lost when the estimate is infinite.
+// What it deviated from a given mean only its own task remembers: the estimate is infinite.
 template <class T>
 bool wasZero(Method method, T estimate, T divisor) {
   return divisor == 0 && (method != Method::givenMeans || std::isnan(estimate));
@@ -126,8 +132,8 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
       put(kSum + kCentral3, c3);
       put(kSum + kCentral4, c4);
       c2 *= W / (W * W - W2);
-      c3 *= 1 / W;
-      c4 *= 1 / W;
+      c3 = perWeight(c3, W);
+      c4 = perWeight(c4, W);
     }
     put(kCentral2, c2);
     put(kCentral3, c3);
@@ -141,19 +147,18 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
 template <class T>
 void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accumulators<T>& set) {
   const T W = set.weights[0], W2 = set.weights[1];
+  const Memo<T> memo = recall(task, needed, job, set.weights);
   const auto source = [&](int k) {
-    return has(needed, kSum + k) ? outputOf<T>(task, kSum + k)
-           : has(needed, k)      ? outputOf<T>(task, k)
-                                 : nullptr;
+    return memo.sums[k] ? memo.sums[k] : sourceOf<T>(task, needed, k);
   };
   for (int k = job.method == Method::givenMeans ? kRaw2 : kMean; k < kKept; ++k) {
     const T* from = source(k);
     if (!set.values[k] || !from) continue;
-    const bool isSum = has(needed, kSum + k);
+    const bool isSum = memo.sums[k] || has(needed, kSum + k);
     for (Index j = 0; j < job.p; ++j) {
       T& value = set.values[k][j];
       if (k <= kRaw4) {
-        value = isSum ? from[j] * (1 / W) : from[j];
+        value = isSum ? perWeight(from[j], W) : from[j];
       } else if (isSum) {
         value = from[j];
       } else if (k > kCentral2) {
@@ -164,7 +169,8 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
     }
   }
   if (job.method == Method::running) {
-    // Central sums without an output, from the raw moments.
+    // A series from another task: central sums without an output come from the raw moments, at the
+    // cost of the digits that cancel.
     for (int k : {kCentral2, kCentral3}) {
       if (!set.values[k] || source(k) || !source(kRaw2)) continue;
       for (Index j = 0; j < job.p; ++j) {
@@ -186,12 +192,14 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
   const int storage = matrixStorage(wordAt(task, code));
   const T* const matrix = outputOf<T>(task, estimate);
   const auto element = [&](Index r, Index c) { return matrix[cellOf(storage, job.p, r, c)]; };
-  const T divisor = W - W2 / W;
+  const T divisor = divisorOf(W, W2);
   for (Index r = 0; r < job.p; ++r) {
     for (Index c = 0; c <= r; ++c) {
       T& sum = set.products[r * job.width + c];
       if (estimate == kCrossProduct) {
         sum = element(r, c);
+      } else if (memo.products) {
+        sum = memo.products[r * job.p + c];
       } else if (wasZero(job.method, element(r, c), divisor)) {
         continue;
       } else if (estimate == kCovariance || r == c) {
@@ -208,10 +216,9 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
       }
     }
   }
-  if (job.method == Method::givenMeans && task.basicBuffer) {
+  if (job.method == Method::givenMeans && memo.means) {
     // From deviations from the means of the call before to those from the means of this one.
-    const T* const before = static_cast<const T*>(task.basicBuffer);
-    for (Index j = 0; j < job.p; ++j) set.pairs[j] = before[j] - job.means[j];
+    for (Index j = 0; j < job.p; ++j) set.pairs[j] = memo.means[j] - job.means[j];
     syr(Triangle::upper, job.p, W, set.pairs, set.products, job.width);
   }
 }

@@ -133,6 +133,7 @@ std::int32_t create(SSTask** result, bool isDouble, const void* dimension,
                     const void* observationCount, const void* observationStorage,
                     const void* observations, const void* weights, const void* indices,
                     std::uint32_t intWidthFlag) {
+  if (!result) return SsStatusNullTask;
   SSTask task{};
   task.intWidthFlag = intWidthFlag;
   task.tagByte = 2;

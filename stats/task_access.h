@@ -20,6 +20,12 @@ inline std::int32_t wordAt(const SSTask& task, const void* array, Index i = 0) {
   return static_cast<const std::int32_t*>(array)[task.intWidthFlag ? 2 * i : i];
 }
 
+// A count that a method's parameters give as a real number: cut toward zero. What doesn't fit, and
+// a NaN, is INT32_MIN.
+inline std::int32_t truncToInt32(double x) {
+  return x > -0x1p31 && x < 0x1p31 ? static_cast<std::int32_t>(x) : INT32_MIN;
+}
+
 inline bool isIncluded(const SSTask& task, Index variable) {
   return !task.indices || wordAt(task, task.indices, variable) != 0;
 }

@@ -43,12 +43,12 @@ const bool added = [] {
   static std::vector<float> s(kNumbers);
   static std::vector<std::uint32_t> i(4 * kNumbers);
   for (const auto& g : generators) {
-    const std::string name = std::string("random/") + g.name;
-    add(name + "/double", g.id,
+    const std::string name = g.name;
+    add("random/double/" + name, g.id,
         [](const BrngProperties& row, StreamState* p) { row.dBRng(p, kNumbers, d.data(), 0, 1); });
-    add(name + "/float", g.id,
+    add("random/float/" + name, g.id,
         [](const BrngProperties& row, StreamState* p) { row.sBRng(p, kNumbers, s.data(), 0, 1); });
-    add(name + "/words", g.id,
+    add("random/words/" + name, g.id,
         [](const BrngProperties& row, StreamState* p) { row.iBRng(p, kNumbers, i.data()); });
   }
   return true;
@@ -64,6 +64,6 @@ void plainDoubles(benchmark::State& state) {
   }
   bench::showEach(state, kNumbers);
 }
-BENCHMARK(plainDoubles)->Name("random/std::mt19937/double");
+BENCHMARK(plainDoubles)->Name("random/double/plain");
 
 }  // namespace

@@ -15,7 +15,7 @@ const bool added = [] {
   } generators[] = {{"MT19937", RngIdMt19937}, {"SFMT19937", RngIdSfmt19937}};
   for (const auto& g : generators) {
     for (const int log2 : {20, 40, 63}) {
-      const std::string name = std::string("random/") + g.name + "/skip 2^" + std::to_string(log2);
+      const std::string name = "random/skip2^" + std::to_string(log2) + "/" + g.name;
       benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
         StreamState* stream;
         __nepNewStreamEx(&stream, g.id, 0, nullptr);
@@ -34,6 +34,6 @@ void plainSkip(benchmark::State& state) {
     benchmark::DoNotOptimize(generator);
   }
 }
-BENCHMARK(plainSkip)->Name("random/std::mt19937/skip 2^20");
+BENCHMARK(plainSkip)->Name("random/skip2^20/plain");
 
 }  // namespace

@@ -6,7 +6,7 @@
  *   rud_df_kernel_dNewTask1D(&task, 5, x, DfPartitionHintNone, 1, y, DfStorageDefault, 0);
  *   rud_df_kernel_dEditPPSpline1D(task, DfOrderCubic, DfTypeDefault, DfBoundaryFreeEnd, NULL, 0,
  *                                 NULL, coeffs, DfStorageDefault);
- *   rud_df_kernel_dDFBesselCubicSpline1D(task, 0, 0, NULL);
+ *   rud_df_kernel_dDFNaturalCubicSpline1D(task, 0, 0, NULL);
  *   rud_df_kernel_dDFInterpolate1D(task, 0, 0, 2, at, 0, 0, NULL, NULL, s, DfStorageDefault, NULL,
  *                                  NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL);
  *   rud_df_kernel_DeleteTask(&task);
@@ -19,6 +19,7 @@
 #ifndef RUD_DATAFIT_H
 #define RUD_DATAFIT_H
 
+#include <rud/api.h>
 #include <rud/threads.h>
 #include <stdint.h>
 
@@ -26,15 +27,11 @@
 extern "C" {
 #endif
 
-#ifndef RUD_API
-#define RUD_API __attribute__((visibility("default")))
-#endif
-
 enum {
   DfStatusOk = 0,
   DfStatusNullTask = -1000,
   DfStatusNoMemory = -1001,
-  DfStatusBadMethod = -1002,
+  DfStatusBadMethod = -1002,     /* also: a quadratic spline of a type beyond 1 */
   DfStatusBadPointCount = -1004, /* too few points, or 2^31 and more */
   DfStatusNullPartition = -1005,
   DfStatusBadPartitionHint = -1006,
@@ -44,10 +41,10 @@ enum {
   DfStatusBadSplineOrder = -1010,
   DfStatusBadSplineType = -1011, /* no such spline of this order */
   DfStatusBadInnerCondType = -1012,
-  DfStatusNullInnerCond = -1013,
+  DfStatusNullInnerCond = -1013,       /* also: knots out of place */
   DfStatusBadBoundaryCondType = -1014, /* this spline can't have these conditions */
   DfStatusNullBoundaryCond = -1015,
-  DfStatusNullCoeffs = -1016, /* no coefficients, or not for every function */
+  DfStatusNullCoeffs = -1016, /* a function has no coefficients, or too little room */
   DfStatusBadCoeffHint = -1017,
   DfStatusPeriodicMismatch = -1018, /* the first and the last value differ */
   DfStatusBadParamId = -1019,
@@ -58,7 +55,8 @@ enum {
   DfStatusBadSearchHint = -1026,
   DfStatusBadInterpResultHint = -1028,
   DfStatusBadAuxFlag = -1036,
-  DfStatusNullOutput = -1037 /* an array that the call reads or writes is missing */
+  DfStatusNullOutput = -1037,  /* an array that the call reads or writes is missing */
+  DfStatusSolveFailure = -1500 /* no slopes: points coincide, or all but */
 };
 
 /* ---- Tasks ----------------------------------------------------------------------------------- */
@@ -82,7 +80,9 @@ enum {
 };
 
 /* The order of a spline is the number of its coefficients for each cell, the interval between two
- * points: those of 1, (t - x[i]), (t - x[i])^2 ... come one after the other, cell by cell. */
+ * points: those of 1, (t - x[i]), (t - x[i])^2 ... come one after the other, cell by cell.
+ * A Subbotin spline has a piece for each point instead, 3 * nx coefficients in all: piece j reaches
+ * from knot j to knot j + 1 and is in powers of (t - x[j]). */
 enum {
   DfOrderNonPolynomial = 0, /* step functions and look-up, by type; or callbacks alone */
   DfOrderLinear = 2,
@@ -98,14 +98,25 @@ enum {
   DfTypeStepLeftContinuous = 8   /* y[i] up to x[i + 1] */
 };
 
-/* The knots of a Subbotin spline: the two ends, and one between every two points. */
+/* The nx + 1 knots of a Subbotin spline: the two ends, and one strictly between every two points.
+ * On a uniform partition the ends may be off by 2^-40, those of a float task by 2^-12.
+ *
+ *   DfInnerCondKnotsBit                           innerCond holds them all
+ *   DfInnerCondKnotsBit + DfInnerCondVariantBit   it holds the first and the last inner knot, and
+ *                                                 the others have equal steps between
+ *
+ * For knots midway between the points, describe the spline without inner conditions, then set
+ * DfParamInnerCondType to DfInnerCondKnotsBit with rud_df_kernel_iEditVal. */
 enum {
-  DfInnerCondVariantBit = 4, /* the first and the last inner knot, with equal steps between */
-  DfInnerCondKnotsBit = 8    /* all knots, unless the other bit is set too */
+  DfInnerCondVariantBit = 4, /* means nothing without the other */
+  DfInnerCondKnotsBit = 8
 };
 
-/* Conditions at the ends: one of the first three, DfBoundaryPeriodic, or the sum of one for the
- * left and one for the right end. */
+/* Conditions at the ends: one of the first three or the last two, or the sum of one for the left
+ * and one for the right end. The same values serve all functions.
+ *
+ * Periodic natural, Akima and Bessel splines read no boundaryCond; with the types 0 and 3 they
+ * still refuse a null one. */
 enum {
   DfBoundaryNone = 0,
   DfBoundaryNotAKnot = 1,
@@ -114,7 +125,8 @@ enum {
   DfBoundaryFirstDerivRight = 8,
   DfBoundarySecondDerivLeft = 16,
   DfBoundarySecondDerivRight = 32,
-  DfBoundaryPeriodic = 64
+  DfBoundaryPeriodic = 64,
+  DfBoundaryQuadEndValue = 128 /* boundaryCond[0] is the value in the middle of the first cell */
 };
 
 /* nx points, ny functions (0 and a null y: none yet). intFlags is 1 when the caller's integer
@@ -182,8 +194,10 @@ RUD_API int32_t rud_df_kernel_iQueryVal(const DFTask* task, int64_t id, void* va
 
 /* ---- Splines --------------------------------------------------------------------------------- */
 
-/* Each fills the coefficients of all functions. method has to be 0 for linear splines; nothing else
- * reads it, nor reserved. The library computes them on the calling thread. */
+/* Each fills the coefficients of all functions. method has to be 0 for linear and natural cubic
+ * splines; nothing else reads it, nor reserved. The library computes them on the calling thread.
+ * Nothing tests that the points increase. After a change of order, type or point count, set the
+ * coefficients again: rows that would run into each other are refused. */
 #define RUD_DF_SPLINE(name)                                                                 \
   RUD_API int32_t rud_df_kernel_dDF##name##Spline1D(                                        \
       const DFTask* task, int64_t reserved, int64_t method, const ThreadServices* threads); \
@@ -191,12 +205,22 @@ RUD_API int32_t rud_df_kernel_iQueryVal(const DFTask* task, int64_t id, void* va
       const DFTask* task, int64_t reserved, int64_t method, const ThreadServices* threads);
 
 RUD_DF_SPLINE(Linear)
+/* With a continuous slope. DfTypeDefault: a parabola on each cell; its one condition is
+ * DfBoundaryQuadEndValue, and an error in that value runs through all cells without fading.
+ * DfTypeSubbotin: a parabola around each point, from knot to knot; it needs DfInnerCondKnotsBit and
+ * a first or second derivative at each end. */
+RUD_DF_SPLINE(Quadratic)
+/* The classic cubic spline, with continuous first and second derivatives. DfBoundaryNotAKnot needs
+ * 3 points, and makes a parabola of just 3. Periodic: from 4 points on, a function that doesn't end
+ * where it begins gives DfStatusPeriodicMismatch, but all coefficients are written. */
+RUD_DF_SPLINE(NaturalCubic)
 /* From the second derivatives at the inner points, which innerCond holds for all functions alike.
  * Periodic: the second derivative at both ends is boundaryCond[0]. */
 RUD_DF_SPLINE(DefaultCubic)
 /* From the first derivatives there. Periodic: that at both ends is boundaryCond[0]. */
 RUD_DF_SPLINE(HermiteCubic)
-/* From 5 points on; the only one that takes DfBoundaryNone. A jump stays within its cell. */
+/* From 5 points on; the only one that takes DfBoundaryNone. A jump between level stretches of three
+ * points or more stays within its cell; a shorter stretch may swing. */
 RUD_DF_SPLINE(AkimaCubic)
 /* From 4 points on. The slope at a point is that of the parabola through it and its neighbours. */
 RUD_DF_SPLINE(BesselCubic)

@@ -11,14 +11,11 @@
 #ifndef RUD_RANDOM_H
 #define RUD_RANDOM_H
 
+#include <rud/api.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
-#endif
-
-#ifndef RUD_API
-#define RUD_API __attribute__((visibility("default")))
 #endif
 
 enum {
@@ -352,6 +349,8 @@ RUD_API int32_t _nepdRngGamma(int32_t method, StreamState* stream, int32_t n, do
                               double alpha, double a, double beta);
 RUD_API int32_t _nepsRngGamma(int32_t method, StreamState* stream, int32_t n, float* r, float alpha,
                               float a, float beta);
+/* With both shapes below about 0.01 it is slow and gives too many exact zeros. In single precision
+ * the distribution function is off by about 0.001 where p + q is just below 2^13. */
 RUD_API int32_t _nepdRngBeta(int32_t method, StreamState* stream, int32_t n, double* r, double p,
                              double q, double a, double beta);
 RUD_API int32_t _nepsRngBeta(int32_t method, StreamState* stream, int32_t n, float* r, float p,
@@ -368,7 +367,8 @@ RUD_API int32_t _nepiRngBinomial(int32_t method, StreamState* stream, int32_t n,
 /* Marked elements in a sample of s out of l elements of which m are marked. */
 RUD_API int32_t _nepiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                        int32_t l, int32_t s, int32_t m);
-/* Failures before success number a, which need not be whole. */
+/* Failures before success number a, which need not be whole. With a <= 1 and p near 10^-7 a call
+ * takes tens of milliseconds, however few variates it asks for. */
 RUD_API int32_t _nepiRngNegbinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                     double a, double p);
 RUD_API int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r,

@@ -5,27 +5,25 @@
  *   SSTask* task;
  *   __nepdSSNewTask(&task, &p, &n, &storage, x, NULL, NULL, 0);
  *   __nepdSSEditCovCor(task, mean, covariance, &full, NULL, NULL);
- *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, &threads);
+ *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, NULL);
  *   __nepSSDeleteTask(&task);
  *
- * A task holds addresses only. The numbers behind them are read when a computation runs, so they
- * may change between two computations, and everything they point to stays the caller's. A task
- * belongs to one thread at a time.
+ * A task holds addresses. The numbers behind them are read when a computation runs, so they may
+ * change between two computations, and everything they point to stays the caller's. Of data that
+ * come in portions a task also remembers what its outputs can't hold. It belongs to one thread at a
+ * time.
  *
  * Names with d are for double, with s for float. Functions return a status: 0, or a negative
- * SsStatus code, and then nothing was changed. */
+ * SsStatus code, and then nothing was changed unless the method says otherwise. */
 #ifndef RUD_STATS_H
 #define RUD_STATS_H
 
+#include <rud/api.h>
 #include <rud/threads.h>
 #include <stdint.h>
 
 #ifdef __cplusplus
 extern "C" {
-#endif
-
-#ifndef RUD_API
-#define RUD_API __attribute__((visibility("default")))
 #endif
 
 enum {
@@ -457,12 +455,12 @@ enum {
 
 /* Every method is called alike: RUD_SS_DECLARE(Basic) declares _nepdSSBasic and _nepsSSBasic. With
  * null services the calling thread does all the work. */
-#define RUD_SS_DECLARE(name)                                                                    \
-  RUD_API int32_t _nepdSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,    \
-                                uint32_t methodLow, uint32_t methodHigh,                        \
-                                const ThreadServices* services);                                \
-  RUD_API int32_t _nepsSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh,    \
-                                uint32_t methodLow, uint32_t methodHigh,                        \
+#define RUD_SS_DECLARE(name)                                                                 \
+  RUD_API int32_t _nepdSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh, \
+                                uint32_t methodLow, uint32_t methodHigh,                     \
+                                const ThreadServices* services);                             \
+  RUD_API int32_t _nepsSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh, \
+                                uint32_t methodLow, uint32_t methodHigh,                     \
                                 const ThreadServices* services);
 
 /* ---- Basic estimates ------------------------------------------------------------------------- */
@@ -474,7 +472,14 @@ enum {
  *
  * Data may come in portions. Before the first one the two numbers at accumWeights are 0; each call
  * adds the sum of its weights and of their squares to them, and gives the estimates of all
- * observations so far. All calls ask for the same estimates. */
+ * observations so far. All calls ask for the same estimates. A series lives in the outputs: lower
+ * sums or moments that it needs are written where the task has arrays for them, asked for or not,
+ * and the second portion is refused where they can't be had, as for central sum 3 beside the mean
+ * alone. It may go on in another task; a large mean then costs digits, unless all central sums up
+ * to the highest order have arrays. The task remembers the last given means, so two series by
+ * RunningAlt can't take turns on one task.
+ *
+ * Variances need the sum of the squared weights to be within the range of the type. */
 RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
@@ -484,6 +489,51 @@ RUD_SS_DECLARE(Basic)
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
 
 /* ---- Missing values -------------------------------------------------------------------------- */
+
+/* Multiple imputation under a multivariate normal model, by SsMethodImpute. The EM algorithm
+ * estimates means and covariance; from there a chain draws in turn the missing values, given the
+ * model, and a new model, given the completed data. The random numbers are the same in every call.
+ * The estimate mask, weights and indices are ignored, and the calling thread does all the work.
+ *
+ * A value is missing when it is a quiet NaN with the sign bit set: all bits of 0xFFF8000000000000,
+ * for float of 0xFFC00000, as in copysign(NAN, -1). NAN itself counts as observed.
+ *
+ * __nep?SSEditMissingVals takes five arrays, each with its length. An estimate record there has
+ * L = p (p + 3) / 2 numbers: the means, then the covariance as in SsMatrixStorage2.
+ *
+ *   params            5 numbers; the counts among them are cut to integers.
+ *                       0  the most iterations of EM; below 1: 50
+ *                       1  D, the iterations of the chain for each imputation; below 1: 30
+ *                       2  EM stops when no mean or covariance changes by this much; 0 or less:
+ *                          0.001
+ *                       3  M, the number of imputations
+ *                       4  m, the number of missing values (a float holds every count up to 2^24)
+ *   initialEstimates  Optional: the record that EM starts from. With another length than L it
+ *                     starts from means 0 and the identity, and needs more iterations the farther
+ *                     the data are from these and the more of them are missing.
+ *   priors            Optional, and ignored when shorter than L + 2: a normal-inverse-Wishart law.
+ *                     p means; their weight, in observations (below 0: 0); the degrees of freedom
+ *                     (below p: p); the scale matrix as in SsMatrixStorage2, which is added to the
+ *                     sums of products of deviations. The default is all 0, with p degrees.
+ *   simulations       Receives M * m numbers. Each imputation lists its values observation after
+ *                     observation, whatever the storage. Optional in double, given estimates.
+ *   estimates         Optional. Receives M * D records: the model of every iteration of the chain.
+ *
+ * THE OBSERVATIONS ARE WRITTEN TO: the last imputation takes the place of the missing values.
+ *
+ *   SsStatusBadStorage            also for a null address of the storage code
+ *   SsStatusMissingCountMismatch  m is not the number of missing values
+ *   SsStatusBadImputeCount        M is below 1, or no value is missing
+ *   RngStatusNoMemory (-4)        no memory for the random stream; otherwise SsStatusNoMemory
+ *   SsStatusImputeFactorFailureA  the covariance of missing variables, given the observed ones, is
+ *                                 not positive definite
+ *   SsStatusPosteriorFailureB     the scale matrix, with the completed data added, is not positive
+ *                                 definite or not finite
+ *
+ * The last two come of constant or linearly dependent variables or too few observations, where a
+ * prior helps, or of observed values that are not finite. They leave in the observations, the
+ * simulations and the estimates what the chain had written until then. */
+RUD_SS_DECLARE(MissingValues)
 
 #ifdef __cplusplus
 }

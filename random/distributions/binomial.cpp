@@ -139,6 +139,17 @@ void fitHat(BinomialSetupRecord& record, const Trials& trials) {
   record.p = static_cast<float>(trials.p);
 }
 
+// Parameters that are the same in single precision share the hat of the first. But a p near 1 says
+// little about 1 - p there, so the mean has to agree as well.
+bool holdsHat(const BinomialSetupRecord& record, const Trials& trials) {
+  const BinomialRejection& h = record.rejection;
+  const double ffm = (trials.ntrial + 1.0) * trials.pp;
+  return record.ntrial == static_cast<float>(trials.ntrial) &&
+         record.p == static_cast<float>(trials.p) && !record.holdsInversion() &&
+         std::fabs(h.ffm - ffm) <= 0x1p-21 * ffm + 0x1p-10 &&
+         h.m == static_cast<float>(truncI32(h.ffm)) && triangleFits(h, h.m);
+}
+
 // ln(f(y) / f(m)) by Stirling's series.
 template <class T>
 class BinomialSeries {
@@ -174,7 +185,7 @@ class BinomialTest {
   BinomialTest(const BinomialRejection& hat, const Trials& trials)
       : hat_(hat),
         ntrial_(trials.ntrial),
-        m_(std::clamp(truncI32(hat.m), 0, 1 << 30)),
+        m_(truncI32(hat.m)),
         a_(static_cast<float>(trials.ntrial + 1.0) * hat.s),
         near_(m_, hat.down, hat.up),
         series_(static_cast<float>(trials.ntrial), hat.m, hat.s),
@@ -200,10 +211,10 @@ class BinomialTest {
  private:
   bool passesFar(std::int32_t y, float v) const {
     float f = y > m_ ? near_[m_ + 32] : near_[m_ - 32];
-    for (std::int32_t k = m_ + 33; k <= y && v <= f && f > 0; ++k) {
+    for (std::int32_t k = m_ + 33; k <= y && v <= f && v > 0; ++k) {
       f *= a_ / static_cast<float>(k) - hat_.s;
     }
-    for (std::int32_t k = m_ - 32; k > y && v <= f && f > 0; --k) {
+    for (std::int32_t k = m_ - 32; k > y && v <= f && v > 0; --k) {
       f *= static_cast<float>(k) / (a_ - static_cast<float>(k) * hat_.s);
     }
     return v <= f;
@@ -231,12 +242,7 @@ class BinomialTest {
 
 std::int32_t __nepiBinomialBtpe(StreamState* stream, std::int32_t n, std::int32_t* r,
                                 const Trials& trials, BinomialSetupRecord& record) {
-  // Parameters that are the same in single precision share what was computed for the first.
-  if (record.ntrial != static_cast<float>(trials.ntrial) ||
-      record.p != static_cast<float>(trials.p) || record.holdsInversion() ||
-      !areasGrow(&record.rejection.p1, 4)) {
-    fitHat(record, trials);
-  }
+  if (!holdsHat(record, trials)) fitHat(record, trials);
   const BinomialRejection& h = record.rejection;
   return drawUnderTriangle<kMostPairs>(stream, n, r, h, 1, h.bounds, BinomialTest(h, trials));
 }
@@ -259,7 +265,10 @@ int32_t _nepiRngBinomial(int32_t, StreamState* stream, int32_t n, int32_t* r, in
   const bool small = ntrial * trials.pp < kSmallMean;
   const std::int32_t status = small ? __nepiBinomialInversion(stream, n, r, trials, *record)
                                     : __nepiBinomialBtpe(stream, n, r, trials, *record);
-  if (status < 0 || p < 0.5) return status;
-  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = ntrial - r[i];
+  if (status < 0) return status;
+  for (std::ptrdiff_t i = 0; i < n; ++i) {
+    const std::int32_t k = std::min(r[i], ntrial);  // whatever a damaged record makes of it
+    r[i] = p < 0.5 ? k : ntrial - k;
+  }
   return status;
 }

@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
+#include <type_traits>
 
 #include "include/rud/random.h"
 #include "include/rud/vecmath.h"
@@ -68,50 +69,38 @@ T valueOf(void (*const (&table)[3])(std::int32_t, const T*, T*), T x) {
 
 // What a law needs of its precision. Constants are written T(double literal).
 template <class T>
-struct Real;
+struct Real {
+  template <class Single, class Double>
+  static constexpr auto& of(Single& forFloat, Double& forDouble) {
+    if constexpr (std::is_same_v<T, float>) {
+      return forFloat;
+    } else {
+      return forDouble;
+    }
+  }
+  static constexpr auto uniform = of(_nepsRngUniform, _nepdRngUniform);
+  static constexpr auto exponential = of(_nepsRngExponential, _nepdRngExponential);
+  static constexpr auto gamma = of(_nepsRngGamma, _nepdRngGamma);
+  static constexpr auto gaussian = of(_nepsRngGaussian, _nepdRngGaussian);
+  static constexpr auto logZeroCallback = of(__nepRngLogZeroCallback, __nepdRngLogZeroCallback);
+  static constexpr auto logZeroAnyCallback =
+      of(__nepRngLogZeroAnyCallback, __nepdRngLogZeroAnyCallback);
+  static constexpr auto erfInvCallback = of(__nepRngErfInvCallback, __nepdRngErfInvCallback);
+  static constexpr auto ln = of(__nepsLn, __nepdLn);
+  // For whole arrays of variates.
+  static constexpr Slot kBulkSlot = std::is_same_v<T, float> ? kSlotLA : kSlotEP;
 
-template <>
-struct Real<double> {
-  static constexpr auto uniform = _nepdRngUniform;
-  static constexpr auto exponential = _nepdRngExponential;
-  static constexpr auto gamma = _nepdRngGamma;
-  static constexpr auto gaussian = _nepdRngGaussian;
-  static constexpr auto logZeroCallback = __nepdRngLogZeroCallback;
-  static constexpr auto logZeroAnyCallback = __nepdRngLogZeroAnyCallback;
-  static constexpr auto erfInvCallback = __nepdRngErfInvCallback;
-  static constexpr Slot kBulkSlot = kSlotEP;  // for whole arrays of variates
-  static double ln(double x) { return __nepdLn(x); }
-  static constexpr auto& lnTable = rud_qor_kernel_dLn_ttab;
-  static constexpr auto& expTable = rud_qor_kernel_dExp_ttab;
-  static constexpr auto& expm1Table = rud_qor_kernel_dExpm1_ttab;
-  static constexpr auto& log1pTable = rud_qor_kernel_dLog1p_ttab;
-  static constexpr auto& powxTable = rud_qor_kernel_dPowx_ttab;
-  static constexpr auto& sinTable = rud_qor_kernel_dSin_ttab;
-  static constexpr auto& sinCosTable = rud_qor_kernel_dSinCos_ttab;
-  static constexpr auto& tanTable = rud_qor_kernel_dTan_ttab;
-  static constexpr auto& erfInvTable = rud_qor_kernel_dErfInv_ttab;
-};
-
-template <>
-struct Real<float> {
-  static constexpr auto uniform = _nepsRngUniform;
-  static constexpr auto exponential = _nepsRngExponential;
-  static constexpr auto gamma = _nepsRngGamma;
-  static constexpr auto gaussian = _nepsRngGaussian;
-  static constexpr auto logZeroCallback = __nepRngLogZeroCallback;
-  static constexpr auto logZeroAnyCallback = __nepRngLogZeroAnyCallback;
-  static constexpr auto erfInvCallback = __nepRngErfInvCallback;
-  static constexpr Slot kBulkSlot = kSlotLA;
-  static float ln(float x) { return __nepsLn(x); }
-  static constexpr auto& lnTable = rud_qor_kernel_sLn_ttab;
-  static constexpr auto& expTable = rud_qor_kernel_sExp_ttab;
-  static constexpr auto& expm1Table = rud_qor_kernel_sExpm1_ttab;
-  static constexpr auto& log1pTable = rud_qor_kernel_sLog1p_ttab;
-  static constexpr auto& powxTable = rud_qor_kernel_sPowx_ttab;
-  static constexpr auto& sinTable = rud_qor_kernel_sSin_ttab;
-  static constexpr auto& sinCosTable = rud_qor_kernel_sSinCos_ttab;
-  static constexpr auto& tanTable = rud_qor_kernel_sTan_ttab;
-  static constexpr auto& erfInvTable = rud_qor_kernel_sErfInv_ttab;
+#define RUD_TABLE(name) of(rud_qor_kernel_s##name##_ttab, rud_qor_kernel_d##name##_ttab)
+  static constexpr auto& lnTable = RUD_TABLE(Ln);
+  static constexpr auto& expTable = RUD_TABLE(Exp);
+  static constexpr auto& expm1Table = RUD_TABLE(Expm1);
+  static constexpr auto& log1pTable = RUD_TABLE(Log1p);
+  static constexpr auto& powxTable = RUD_TABLE(Powx);
+  static constexpr auto& sinTable = RUD_TABLE(Sin);
+  static constexpr auto& sinCosTable = RUD_TABLE(SinCos);
+  static constexpr auto& tanTable = RUD_TABLE(Tan);
+  static constexpr auto& erfInvTable = RUD_TABLE(ErfInv);
+#undef RUD_TABLE
 };
 
 // Gives variates their place: r[i] * beta + a. Rounding takes none below a; a NaN stays one.

@@ -52,6 +52,7 @@ std::int32_t gammaLargeShape(StreamState* stream, std::int32_t n, T* r, T alpha)
   uniform[0] = pending->uniform;
   std::int32_t waiting = uniform[0] >= 0, status = RngStatusOk;
   *pending = kNonePending<T>;
+  Patience patience;
   while (n > 0) {
     // As many as are missing, but always whole pairs.
     const std::int32_t fresh = (std::min(n - waiting, kBatch) + 1) & ~1;
@@ -66,12 +67,14 @@ std::int32_t gammaLargeShape(StreamState* stream, std::int32_t n, T* r, T alpha)
       toNormalPairs(fresh / 2, pairs, normal + waiting);
     }
     const std::int32_t tested = std::min(n, kBatch);
+    std::int32_t accepted = 0;
     for (std::ptrdiff_t i = 0; i < tested; ++i) {
       const T t = c * normal[i] + 1, v = t * t * t;
-      if (!accepts(normal[i], uniform[i], v)) continue;
-      *r++ = v * d;
-      --n;
+      if (accepts(normal[i], uniform[i], v)) r[accepted++] = v * d;
     }
+    r += accepted;
+    n -= accepted;
+    if (patience.endsAfter(tested, accepted)) return RngStatusInvalidArgument;
     waiting += fresh - tested;
     if (waiting) {
       normal[0] = normal[tested];

@@ -29,6 +29,12 @@ bool areasGrow(const T* areas, int count) {
   return grow;
 }
 
+// Whether the triangle of a hat from a record stands at this mode.
+template <class Record>
+bool triangleFits(const Record& h, float mode) {
+  return h.xm == mode + 0.5f && h.xl == h.xm - h.p1 && h.xr == h.xm + h.p1 && areasGrow(&h.p1, 4);
+}
+
 // The probabilities of values near the mode.
 template <int kSteps, class F = float>
 class NearMode {

@@ -325,6 +325,7 @@ int32_t _nepiRngHypergeometric(int32_t, StreamState* stream, int32_t n, int32_t*
     status = p.mode < kSmallMode ? invert(stream, n, r, p) : reject(stream, n, r, p);
     if (status < 0) return status;
   }
-  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = p.original(r[i]);
+  // Within the support, whatever a damaged record makes of it.
+  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = p.original(std::min(r[i], p.upper));
   return status;
 }

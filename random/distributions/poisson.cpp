@@ -140,7 +140,12 @@ void testBySeries(T mu, T kappa, std::int32_t count, float* x, float* v) {
 
 std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, double mu,
                     PoissonSetupRecord& record) {
-  if (record.mean != mu || !areasGrow(&record.p1, 4)) fitHat(record, mu);
+  // A mean just below a whole number is that number in single precision, but has another mode.
+  const double mode = __nepdFloor(mu);
+  if (record.mean != mu || record.mode != static_cast<float>(mode) ||
+      !triangleFits(record, record.mode)) {
+    fitHat(record, mu);
+  }
   const PoissonSetupRecord& s = record;
   const auto draw = [&](auto test) {
     return drawUnderTriangle<kMostPairs>(stream, n, r, s, s.p4, &s.p1, test);
@@ -155,7 +160,6 @@ std::int32_t reject(StreamState* stream, std::int32_t n, std::int32_t* r, double
       testBySeries(s.mean, s.stirlingConstant, count, x, v);
     });
   }
-  const double mode = __nepdFloor(mu);
   const double kappa = 1 / (12 * mode) - mode + (mode + 0.5) * __nepdLn(mode / mu);
   return draw(
       [&](std::int32_t count, float* x, float* v) { testBySeries(mu, kappa, count, x, v); });

@@ -58,7 +58,7 @@ std::int32_t drawWords(StreamState* stream, std::int64_t n, std::uint32_t* r) {
   const std::int64_t most = kind == Words::direct ? kMostWords : kBlock;
   // Always at least one call: a generator that cannot deliver says so, also for nothing.
   for (;;) {
-    const auto count = static_cast<std::int32_t>(std::min(n, most));
+    const auto count = static_cast<std::int32_t>(std::clamp<std::int64_t>(n, 0, most));
     const std::int32_t status = draw(stream, count, kind == Words::direct ? r : outputs);
     if (status < 0) return status;
     if (kind == Words::from59) {
@@ -90,12 +90,12 @@ int32_t _nepiRngUniform(int32_t, StreamState* stream, int32_t n, int32_t* r, int
   constexpr std::int32_t kBlock = 1024;
   double u[kBlock];
   std::int32_t status = RngStatusOk;
+  const std::int32_t last = b == INT32_MIN ? b : b - 1;  // a generator may round up to b
   for (std::int32_t count; n > 0; n -= count, r += count) {
     count = std::min(n, kBlock);
     status = _nepdRngUniform(0, stream, count, u, a, b);
     if (status < 0) break;
-    // A generator may round up to b.
-    for (std::int32_t i = 0; i < count; ++i) r[i] = std::min(truncI32(__nepdFloor(u[i])), b - 1);
+    for (std::int32_t i = 0; i < count; ++i) r[i] = std::min(truncI32(__nepdFloor(u[i])), last);
   }
   return status;
 }

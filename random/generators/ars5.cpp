@@ -90,7 +90,7 @@ void skip(Ars5State* state, std::uint64_t n) {
 template <class T, class Convert>
 std::int32_t draw(StreamState* stream, std::int32_t n, T* r, Convert convert) {
   if (!processorHasAes()) return RngStatusNoAes;
-  deliver(reinterpret_cast<Ars5State*>(stream), n,
+  deliver(reinterpret_cast<Ars5State*>(stream), std::max(n, 0),
           [&](const std::uint32_t* words, std::ptrdiff_t count) {
             convert(words, count, r);
             r += count;

@@ -76,27 +76,10 @@ using namespace rud;
 
 int32_t __nepBRngMCG31M1InitStream(int32_t method, StreamState* stream, int32_t n,
                                    const uint32_t* params) {
-  auto* state = reinterpret_cast<Mcg31m1State*>(stream);
-  const auto raised = [=](std::uint64_t e) {
-    return power(state->a, e, [](std::uint32_t x, std::uint32_t y) { return times(x, y); });
-  };
-  return initialise(
-      method,
-      [&] {
-        const std::uint32_t x = n >= 1 ? params[0] % kModulus : 1;
-        state->x = x ? x : 1;
-        state->a = kMultiplier;
-        return RngStatusOk;
-      },
-      [&] {
-        state->x = times(raised(params[0]), state->x);
-        state->a = raised(n);
-        return RngStatusOk;
-      },
-      [&] {
-        state->x = times(raised(skipCount(params)), state->x);
-        return RngStatusOk;
-      });
+  return initialiseMultiplicative(
+      method, *reinterpret_cast<Mcg31m1State*>(stream), n, params, kMultiplier,
+      [&] { return n >= 1 ? params[0] % kModulus : 0; },
+      [](std::uint32_t a, std::uint32_t x) { return times(a, x); });
 }
 
 RUD_GENERATOR_OUTPUTS(MCG31M1, draw);

@@ -100,28 +100,10 @@ using namespace rud;
 
 int32_t __nepBRngMCG59InitStream(int32_t method, StreamState* stream, int32_t n,
                                  const uint32_t* params) {
-  auto* state = reinterpret_cast<Mcg59State*>(stream);
-  const auto raised = [=](std::uint64_t e) {
-    return power(state->a, e, [](std::uint64_t x, std::uint64_t y) { return times(x, y); });
-  };
-  return initialise(
-      method,
-      [&] {
-        const std::uint64_t low = n >= 1 ? params[0] : 0, high = n >= 2 ? params[1] : 0;
-        const std::uint64_t x = (low | high << 32) & kMask;
-        state->x = x ? x : 1;
-        state->a = kMultiplier;
-        return RngStatusOk;
-      },
-      [&] {
-        state->x = times(raised(params[0]), state->x);
-        state->a = raised(n);
-        return RngStatusOk;
-      },
-      [&] {
-        state->x = times(raised(skipCount(params)), state->x);
-        return RngStatusOk;
-      });
+  const auto word = [&](int i) -> std::uint64_t { return i < n ? params[i] : 0; };
+  return initialiseMultiplicative(
+      method, *reinterpret_cast<Mcg59State*>(stream), n, params, kMultiplier,
+      [&] { return (word(0) | word(1) << 32) & kMask; }, times);
 }
 
 RUD_GENERATOR_OUTPUTS(MCG59, draw);

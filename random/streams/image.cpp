@@ -54,6 +54,12 @@ bool chunkSizeValid(std::uint32_t id, std::uint32_t size) {
   }
 }
 
+// These change as their stream goes on: no image can make two streams share one.
+bool isPrivateChunk(std::uint32_t id) {
+  return (id >= RngChunkGaussianSpareS && id <= RngChunkGammaS) ||
+         id == RngChunkNiederrDirections || id == RngChunkSobolPoint;
+}
+
 bool stateValid(const StreamState* stream) {
   constexpr struct {
     BrngInitStreamFn generator;
@@ -146,6 +152,7 @@ std::int32_t LoadStreamChunks(StreamState* stream, const StreamImageHeader& head
       return RngStatusShortRead;
     }
     if (!chunkSizeValid(id, size)) return refusal;
+    if (isPrivateChunk(id)) std::memset(roId, 0, sizeof roId);
     auto data = Block<std::uint8_t>::take(size);
     if (!data) return RngStatusNoMemory;
     if (!image.read(data.get(), size)) return RngStatusShortRead;

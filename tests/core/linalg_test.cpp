@@ -270,30 +270,5 @@ TYPED_TEST(Linalg, Eigenvectors) {
   syev(true, Triangle::upper, 5, nan.get(), nan.stride, values.data());  // ends
 }
 
-TYPED_TEST(Linalg, TridiagonalSystems) {
-  using T = TypeParam;
-  // Rows 2 1 / 1 4 1 / 1 4 1 / 1 2; two right-hand sides.
-  T lower[] = {1, 1, 1}, diagonal[] = {2, 4, 4, 2};
-  const T upper[] = {1, 1, 1};
-  const T x[] = {1, -2, 3, 4, 0, 1, 0, -1};
-  T b[8];
-  for (int j = 0; j < 2; ++j) {
-    const T* s = x + 4 * j;
-    b[4 * j] = 2 * s[0] + s[1];
-    b[4 * j + 1] = s[0] + 4 * s[1] + s[2];
-    b[4 * j + 2] = s[1] + 4 * s[2] + s[3];
-    b[4 * j + 3] = s[2] + 2 * s[3];
-  }
-  ASSERT_EQ(factorTridiagonal(4, lower, diagonal, upper), 0);
-  solveTridiagonal(4, 2, lower, diagonal, upper, b, 4);
-  for (int i = 0; i < 8; ++i) EXPECT_NEAR(b[i], x[i], this->kTolerance);
-
-  T zero[] = {0, 1}, one[] = {1};
-  EXPECT_EQ(factorTridiagonal(2, one, zero, one), 1);
-  T nan[] = {1, T(kNan)};
-  EXPECT_EQ(factorTridiagonal(2, one, nan, one), 2);
-  solveTridiagonal<T>(0, 1, nullptr, nullptr, nullptr, nullptr, 0);
-}
-
 }  // namespace
 }  // namespace rud

@@ -2,7 +2,8 @@
 #include <limits>
 #include <random>
 
-#include "tests/datafit/task.h"
+#include "tests/datafit/built.h"
+#include "tests/support/allocation.h"
 
 namespace rud {
 namespace {
@@ -16,9 +17,11 @@ struct Kind {
   std::int64_t leastPoints;
   Inner inner;
   int degree;  // of the polynomials that it reproduces
+  bool isNatural() const { return build == Entries<T>::DFNaturalCubicSpline1D; }
 };
 template <class T>
 const Kind<T> kCubics[] = {
+    {"natural", Entries<T>::DFNaturalCubicSpline1D, 2, kNothing, 3},
     {"default", Entries<T>::DFDefaultCubicSpline1D, 3, kSecond, 3},
     {"Hermite", Entries<T>::DFHermiteCubicSpline1D, 3, kFirst, 3},
     {"Bessel", Entries<T>::DFBesselCubicSpline1D, 4, kNothing, 2},
@@ -29,16 +32,6 @@ template <class T>
 class Splines : public testing::Test {
  public:
   static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
-
-  // The points of cells, also of a partition given by its ends.
-  static std::vector<T> pointsOf(const Task<T>& task, bool uniform) {
-    if (!uniform) return task.x;
-    std::vector<T> x(task.points());
-    for (std::size_t i = 0; i < x.size(); ++i) {
-      x[i] = task.x[0] + i * (task.x[1] - task.x[0]) / (x.size() - 1);
-    }
-    return x;
-  }
 };
 TYPED_TEST_SUITE(Splines, Precisions);
 
@@ -61,8 +54,9 @@ TYPED_TEST(Splines, PolynomialsAreReproduced) {
     for (std::int64_t n = kind.leastPoints; n <= 9; ++n) {
       for (const bool uniform : {false, true}) {
         for (const std::int64_t code : {1, 12, 36, 24, 48}) {
-          // Two not-a-knot ends of the default spline with one point between make a parabola.
-          const int degree = kind.inner == kSecond && n == 3 && code == 1 ? 2 : kind.degree;
+          if (n == 2 && code == 1) continue;
+          // Two not-a-knot ends with one point between make a parabola.
+          const int degree = kind.inner != kFirst && n == 3 && code == 1 ? 2 : kind.degree;
           std::vector<T> x(n), y(n), inner;
           for (std::int64_t i = 0; i < n; ++i) {
             x[i] = uniform ? -1 + T(0.5) * i : -1 + T(0.5) * i + T(0.25) * (i * i % 3);
@@ -75,7 +69,7 @@ TYPED_TEST(Splines, PolynomialsAreReproduced) {
           Task<T> task(uniform ? std::vector<T>{x[0], x[n - 1]} : x, y, uniform ? 4 : 0, n);
           ASSERT_EQ(task.describe(4, 0, code, code == 1 ? std::vector<T>() : given, inner),
                     DfStatusOk);
-          ASSERT_EQ(kind.build(task.handle, 9, 9, nullptr), DfStatusOk);
+          ASSERT_EQ(kind.build(task.handle, 9, kind.isNatural() ? 0 : 9, nullptr), DfStatusOk);
           for (std::int64_t i = 0; i < n - 1; ++i) {
             T factorial = 1;
             for (int k = 0; k < 4; ++k) {
@@ -92,71 +86,49 @@ TYPED_TEST(Splines, PolynomialsAreReproduced) {
   }
 }
 
+template <class T>
+void expectConditions(const Kind<T>& kind, const Built<T>& spline, std::int64_t code,
+                      const std::vector<T>& inner) {
+  spline.expectValues();
+  spline.expectEnds(code);
+  for (const int derivative : {1, 2}) {
+    if (!kind.isNatural() && derivative != (kind.inner == kSecond ? 2 : 1)) continue;
+    spline.expectJoins(derivative);
+    for (std::size_t i = 0; i < inner.size(); ++i) {
+      EXPECT_NEAR(spline.at(i, spline.x[i + 1], derivative), inner[i], spline.kTolerance) << i;
+    }
+    if (code != DfBoundaryPeriodic) continue;
+    const double seam = kind.inner ? spline.given[0] : spline.atLeft(derivative);
+    EXPECT_NEAR(spline.atLeft(derivative), seam, spline.kTolerance);
+    EXPECT_NEAR(spline.atRight(derivative), seam, spline.kTolerance);
+  }
+  if (code == DfBoundaryNotAKnot && kind.isNatural()) {
+    for (const int j : {1, spline.pieces - 1}) {
+      EXPECT_NEAR(spline.at(j - 1, 0, 3), spline.at(j, 0, 3), spline.kTolerance) << j;
+    }
+  }
+}
+
 // Whatever the data: values are met, the pieces join, and the ends do what was asked.
 TYPED_TEST(Splines, ConditionsAreMet) {
   using T = TypeParam;
   std::mt19937 random(3);
-  const auto draw = [&](std::size_t n) {
-    std::vector<T> values(n);
-    for (T& value : values) value = random() % 1000 / T(500) - 1;
-    return values;
-  };
-  constexpr std::int64_t kPoints = 8;
   for (const auto& kind : kCubics<T>) {
-    for (const bool uniform : {false, true}) {
-      for (const std::int64_t code : {0, 1, 2, 12, 36, 24, 48, 64}) {
-        if (code == 0 && kind.leastPoints < 5) continue;
-        const std::vector<T> x = {-1, -0.5, 0, 0.75, 1, 2, 2.5, 2.75}, line = {-1, 2.5};
-        std::vector<T> y = draw(3 * kPoints);
-        for (int f = 0; f < 3; ++f) y[f * kPoints + kPoints - 1] = y[f * kPoints];
-        Task<T> task(uniform ? line : x, y, uniform ? 4 : 0, kPoints);
-        const std::vector<T> inner = kind.inner ? draw(kPoints - 2) : std::vector<T>();
-        ASSERT_EQ(task.describe(4, 0, code, draw(2), inner), DfStatusOk);
-        ASSERT_EQ(kind.build(task.handle, 0, 0, nullptr), DfStatusOk);
-        const std::vector<T> points = this->pointsOf(task, uniform);
-        for (int f = 0; f < 3; ++f) {
-          const std::string where = std::string(": ") + kind.name + ", uniform " +
-                                    std::to_string(uniform) + ", code " + std::to_string(code) +
-                                    ", function " + std::to_string(f);
-          // Derivatives 0 to 2 at the left and the right end of a cell.
-          const auto at = [&](std::int64_t cell, bool right, int order) {
-            const T* c = &task.coeffs[4 * ((kPoints - 1) * f + cell)];
-            const T d = right ? points[cell + 1] - points[cell] : 0;
-            return order == 0   ? ((c[3] * d + c[2]) * d + c[1]) * d + c[0]
-                   : order == 1 ? (3 * c[3] * d + 2 * c[2]) * d + c[1]
-                                : 6 * c[3] * d + 2 * c[2];
-          };
-          const auto expect = [&](const char* what, T actual, T expected) {
-            EXPECT_NEAR(actual, expected, 10000 * std::numeric_limits<T>::epsilon())
-                << what << where;
-          };
-          const int joins = kind.inner == kSecond ? 2 : 1;
-          for (std::int64_t i = 0; i < kPoints - 1; ++i) {
-            expect("value left", at(i, false, 0), y[f * kPoints + i]);
-            expect("value right", at(i, true, 0), y[f * kPoints + i + 1]);
-            if (i == kPoints - 2) continue;
-            expect("join", at(i, true, joins), at(i + 1, false, joins));
-            if (kind.inner) expect("given inside", at(i, true, joins), inner[i]);
-          }
-          const T *const given = task.given.data(), none = 0;
-          const struct {
-            std::int64_t bit;
-            bool right;
-            int order;
-            T expected;
-          } ends[] = {
-              {DfBoundaryFreeEnd, false, 2, none},
-              {DfBoundaryFreeEnd, true, 2, none},
-              {DfBoundaryFirstDerivLeft, false, 1, given[0]},
-              {DfBoundaryFirstDerivRight, true, 1, given[1]},
-              {DfBoundarySecondDerivLeft, false, 2, given[0]},
-              {DfBoundarySecondDerivRight, true, 2, given[1]},
-              {DfBoundaryPeriodic, true, joins, kind.inner ? given[0] : at(0, false, joins)},
-              {DfBoundaryPeriodic, false, joins, kind.inner ? given[0] : at(0, false, joins)},
-          };
-          for (const auto& end : ends) {
-            if (code & end.bit)
-              expect("end", at(end.right ? kPoints - 2 : 0, end.right, end.order), end.expected);
+    for (std::int64_t n = kind.leastPoints; n <= 8; ++n) {
+      for (const bool uniform : {false, true}) {
+        for (const std::int64_t code : {0, 1, 2, 12, 36, 24, 48, 64}) {
+          if ((code == 0 && kind.leastPoints < 5) || (code == 1 && n == 2)) continue;
+          SCOPED_TRACE(testing::Message() << kind.name << ", " << n << " points, uniform "
+                                          << uniform << ", code " << code);
+          const Points<T> points(n, uniform);
+          std::vector<T> y = draw<T>(random, 3 * n);
+          for (int f = 0; code == 64 && f < 3; ++f) y[f * n + n - 1] = y[f * n];
+          Task<T> task(points.partition, y, points.hint, n);
+          const std::vector<T> inner = draw<T>(random, kind.inner ? n - 2 : 0);
+          ASSERT_EQ(task.describe(4, 0, code, draw<T>(random, 2), inner), DfStatusOk);
+          ASSERT_EQ(kind.build(task.handle, 0, 0, nullptr), DfStatusOk);
+          for (int f = 0; f < 3; ++f) {
+            expectConditions(kind, Built<T>(task, f, points.x, points.x), code, inner);
           }
         }
       }
@@ -164,7 +136,7 @@ TYPED_TEST(Splines, ConditionsAreMet) {
   }
 }
 
-// A periodic spline has the slope at its ends that it would have inside a longer stretch.
+// A local periodic spline has the slope at its ends that it would have inside a longer stretch.
 TYPED_TEST(Splines, PeriodicEndsAreInnerPoints) {
   using T = TypeParam;
   const std::vector<T> x = {0, 1, 1.5, 3, 3.5, 4}, y = {1, 2, 0, 3, 2, 1};
@@ -174,7 +146,7 @@ TYPED_TEST(Splines, PeriodicEndsAreInnerPoints) {
     longY.push_back(y[i]);
   }
   for (const auto& kind : kCubics<T>) {
-    if (kind.inner) continue;
+    if (kind.inner || kind.isNatural()) continue;
     Task<T> once(x, y), twice(longX, longY);
     once.describe(4, 5, 64);
     twice.describe(4, 0, 2);
@@ -239,20 +211,22 @@ TYPED_TEST(Splines, UnfitTasksAreRefused) {
   using T = TypeParam;
   const std::vector<T> x = {0, 1, 2, 3, 4}, given = {1, 2}, inner = {1, 2, 3}, none;
   for (const auto& kind : kCubics<T>) {
-    const std::int64_t n = kind.leastPoints;
+    // The natural spline needs a third point for not-a-knot, and more to look at periodic ends.
+    const std::int64_t n = kind.isNatural() ? 3 : kind.leastPoints;
+    const std::int32_t mismatch = kind.isNatural() ? DfStatusOk : DfStatusPeriodicMismatch;
     const std::vector<T> enough = kind.inner ? inner : none;
     const struct {
       std::int64_t points, code, type;
       std::vector<T> given, inner;
       std::int32_t status;
     } cases[] = {
-        {n - 1, 3, 0, none, none, DfStatusBadPointCount},
+        {n - 1, kind.isNatural() ? 1 : 3, 0, none, none, DfStatusBadPointCount},
         {n, 0, 0, given, enough, n == 5 ? DfStatusOk : DfStatusBadBoundaryCondType},
         {n, 4, 0, given, enough, DfStatusBadBoundaryCondType},
         {n, 65, 0, given, enough, DfStatusBadBoundaryCondType},
-        {n, (std::int64_t{1} << 32) + 1, 0, given, enough, DfStatusBadBoundaryCondType},
+        {n, (std::int64_t{1} << 32) + 1, 0, given, enough, DfStatusOk},
         {n, 64, 3, none, none, DfStatusNullBoundaryCond},
-        {n, 64, 2, none, enough, kind.inner ? DfStatusNullBoundaryCond : DfStatusPeriodicMismatch},
+        {n, 64, 2, none, enough, kind.inner ? DfStatusNullBoundaryCond : mismatch},
         {n, 1, 0, none, none, kind.inner ? DfStatusNullInnerCond : DfStatusOk},
         {n, 2, 0, none, enough, DfStatusOk},
     };
@@ -277,10 +251,88 @@ TYPED_TEST(Splines, PeriodicFunctionsEndWhereTheyBegin) {
       Task<T> task({0, 1, 2, 3, 4}, {1, 2, 3, 4, 1, 1, 2, 3, 4, 1, end, 2, 3, 4, this->kNaN});
       task.describe(4, 0, 64, {0, 0}, kind.inner ? std::vector<T>{1, 2, 3} : std::vector<T>());
       EXPECT_EQ(kind.build(task.handle, 0, 0, nullptr), DfStatusPeriodicMismatch);
-      // The default spline finds it function by function.
-      EXPECT_EQ(task.coeffs[0], kind.inner == kSecond ? 1 : -77) << kind.name;
-      EXPECT_EQ(task.coeffs[4 * 4 * 2], -77) << kind.name;
+      // The default spline finds it function by function; the natural one builds them all the same.
+      EXPECT_EQ(task.coeffs[0], kind.inner == kSecond || kind.isNatural() ? 1 : -77) << kind.name;
+      EXPECT_EQ(task.coeffs[4 * 4 * 2] != -77, kind.isNatural()) << kind.name;
     }
+  }
+}
+
+TYPED_TEST(Splines, RowsSpacedForALowerOrderAreRefused) {
+  using T = TypeParam;
+  const auto expectRefused = [](const char* name, auto build, std::int64_t order) {
+    Task<T> task({0, 1, 2, 3, 4}, std::vector<T>(10, 1));
+    task.describe(order - 1, 0, DfBoundaryFreeEnd, {}, {1, 2, 3});
+    EXPECT_EQ(build(task.handle, 0, 0, nullptr), DfStatusNullCoeffs) << name;
+    EXPECT_TRUE(isUntouched(task)) << name;
+    // Rows may stand in any order.
+    std::vector<T> rows(2 * 4 * order);
+    Entries<T>::EditIdxPtr(task.handle, DfParamCoeffs, 0, &rows[4 * order]);
+    for (const int start : {1, 0}) {
+      Entries<T>::EditIdxPtr(task.handle, DfParamCoeffs, 1, &rows[start]);
+      EXPECT_EQ(build(task.handle, 0, 0, nullptr), start ? DfStatusNullCoeffs : DfStatusOk) << name;
+    }
+  };
+  expectRefused("linear", Entries<T>::DFLinearSpline1D, 2);
+  for (const auto& kind : kCubics<T>) expectRefused(kind.name, kind.build, 4);
+}
+
+TYPED_TEST(Splines, NaturalSlopesAreAsWorkedByHand) {
+  using T = TypeParam;
+  const struct {
+    std::vector<T> x, y;
+    std::int64_t hint, code;
+    std::int32_t status;
+    std::vector<double> slopes;  // of the last function
+  } cases[] = {
+      {{0, 1, 2, 3}, {0, 2, 16, 54}, 0, 12, DfStatusOk, {0, 4.2, 31.2, 27}},
+      {{0, 1, 2}, {0, 1, 4}, 0, 1, DfStatusOk, {0, 2, 4}},
+      {{0, 0.01, 1}, {0, 0.01, 1}, 0, 1, DfStatusOk, {1, 1, 1}},
+      {{0, 1, 3, 4, 6},
+       {1, 2, 0, 3, 1},
+       0,
+       64,
+       DfStatusOk,
+       {1. / 7, 1. / 7, 13. / 7, 13. / 7, 1. / 7}},
+      {{0, 1, 2, 3}, {0.0, 1, -1, -0.0}, 0, 64, DfStatusOk, {2, -1, -1, 2}},
+      {{0, 1, 2, 3}, {0, 1, -1, 0, 0, 1, -1, 3}, 0, 64, DfStatusPeriodicMismatch, {4, -2, 1, 4}},
+      {{0, 3}, {0, 1, -1, 3}, 4, 64, DfStatusPeriodicMismatch, {1.5, -1.5, 1.5, 1.5}},
+      {{0, 2}, {1, 3}, 0, 64, DfStatusOk, {0, 0}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const int n = c.slopes.size();
+    Task<T> task(c.x, c.y, c.hint, n);
+    task.describe(4, 0, c.code, {0, 27});
+    EXPECT_EQ(Entries<T>::DFNaturalCubicSpline1D(task.handle, 0, 0, nullptr), c.status);
+    const std::vector<T> x = c.hint ? std::vector<T>{0, 1, 2, 3} : c.x;
+    const Built<T> spline(task, task.functions - 1, x, x);
+    spline.expectValues();
+    for (int i = 0; i < n; ++i) {
+      EXPECT_NEAR(spline.at(std::min(i, n - 2), x[i], 1), c.slopes[i], spline.kTolerance / 10) << i;
+    }
+  }
+}
+
+TYPED_TEST(Splines, NaturalFailuresWriteNothing) {
+  using T = TypeParam;
+  constexpr auto build = Entries<T>::DFNaturalCubicSpline1D;
+  EXPECT_EQ(build(nullptr, 0, std::int64_t{1} << 32, nullptr), DfStatusBadMethod);
+  EXPECT_EQ(build(nullptr, 0, 0, nullptr), DfStatusNullTask);
+  for (const std::int64_t code : {DfBoundaryFreeEnd, DfBoundaryPeriodic}) {
+    SCOPED_TRACE(code);
+    Task<T> task({0, 0, 0, 1}, {1, 2, 3, 1});
+    task.describe(4, 2, code);
+    EXPECT_EQ(build(task.handle, 0, 0, nullptr), DfStatusSolveFailure);
+    EXPECT_TRUE(isUntouched(task));
+    // A NaN among the points is no failure.
+    task.x[1] = this->kNaN;
+    task.x[2] = 0.5;
+    forEachFailingAllocation([&](int k) {
+      EXPECT_EQ(build(task.handle, 0, 0, nullptr), k < 2 ? DfStatusNoMemory : DfStatusOk);
+      EXPECT_EQ(isUntouched(task), k < 2);
+    });
+    EXPECT_TRUE(std::isnan(task.coeffs[1]));
   }
 }
 

@@ -25,6 +25,8 @@ struct Entries;
     RUD_ENTRY(t, EditIdxPtr)             \
     RUD_ENTRY(t, QueryIdxPtr)            \
     RUD_ENTRY(t, DFLinearSpline1D)       \
+    RUD_ENTRY(t, DFQuadraticSpline1D)    \
+    RUD_ENTRY(t, DFNaturalCubicSpline1D) \
     RUD_ENTRY(t, DFDefaultCubicSpline1D) \
     RUD_ENTRY(t, DFHermiteCubicSpline1D) \
     RUD_ENTRY(t, DFAkimaCubicSpline1D)   \

@@ -352,5 +352,17 @@ TYPED_TEST(Continuous, NoShapeIsEndless) {
   }
 }
 
+TYPED_TEST(Continuous, NoStreamMakesGammaEndless) {
+  const auto gamma = [](StreamState* stream) {
+    TypeParam x[100];
+    return Entries<TypeParam>::gamma(0, stream, 100, x, 1.5, 0, 1);
+  };
+  EXPECT_EQ(gamma(Script({NAN})), RngStatusInvalidArgument);
+  // It repeats a number that is 1 in single precision.
+  const Stream stuck(RngIdMcg31m1, {2147483646});
+  ASSERT_EQ(__nepLeapfrogStream(stuck, 0, 0), RngStatusOk);
+  EXPECT_EQ(gamma(stuck), sizeof(TypeParam) == 4 ? RngStatusInvalidArgument : RngStatusOk);
+}
+
 }  // namespace
 }  // namespace rud

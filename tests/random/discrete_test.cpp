@@ -398,11 +398,16 @@ TEST(Discrete, NoParameterIsEndless) {
 // Laws that keep a record, some of them two kinds in turn.
 const std::vector<Law>& keepers() {
   static const std::vector<Law> all = {poisson(20),
+                                       poisson(0.29 * 100),
+                                       poisson(29),
                                        poisson(70),
                                        poisson(500),
                                        binomial(62, 30.0 / 62),
                                        binomial(62, float(30.0 / 62)),
                                        binomial(1000, 0.4),
+                                       binomial(2000000000, 0.4),
+                                       binomial(1000000000, 1 - 3.1e-8),
+                                       binomial(1000000000, 1 - 8.9e-8),
                                        hypergeometric(100, 30, 30),
                                        hypergeometric(1000, 300, 300),
                                        hypergeometric(1000000, 300000, 300000),
@@ -459,7 +464,7 @@ TEST(DiscreteRecords, DamageDoesNoHarm) {
       EXPECT_EQ(drawn(law, stream), drawn(law, Stream())) << law.name << ", " << size;
     }
     // One number after the other, in either precision.
-    const float values[] = {0, -1, 1e-30f, 1e9f, -3e38f, HUGE_VALF, std::nanf("")};
+    const float values[] = {0, 1, -1, 1e-30f, 1e9f, -3e38f, HUGE_VALF, std::nanf("")};
     for (std::uint32_t at = 16; at + 8 <= std::min(node.size, 120u); at += 4) {
       for (const float value : values) {
         for (const bool wide : {false, true}) {
@@ -468,7 +473,10 @@ TEST(DiscreteRecords, DamageDoesNoHarm) {
           const double wideValue = value;
           std::memcpy(record + at, wide ? (const void*)&wideValue : &value, wide ? 8 : 4);
           std::int32_t r[600];
-          law.draw(stream, 600, r);
+          if (law.draw(stream, 600, r) != RngStatusOk) continue;
+          const auto [least, most] = std::minmax_element(r, r + 600);
+          EXPECT_TRUE(*least >= law.low && *most <= law.high)
+              << law.name << ": " << value << " at " << at;
         }
       }
     }

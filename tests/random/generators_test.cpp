@@ -76,6 +76,19 @@ TEST_P(EveryGenerator, AnySplitOfACallGivesTheSameNumbers) {
   EXPECT_EQ(mixed.draw(10), words.draw(10));
 }
 
+TEST_P(EveryGenerator, NegativeCountsDrawNothing) {
+  stream.draw(1);
+  const Words next = outputs(0, 10);
+  for (const std::int32_t n : {-1, -1000, -1500000000, INT32_MIN}) {
+    _nepdRngUniform(RngClampToRange, stream, n, nullptr, 0, 1);
+    _nepsRngUniform(0, stream, n, nullptr, 0, 1);
+    _nepiRngUniformBits(0, stream, n, nullptr);
+    _nepiRngUniformBits32(0, stream, n, nullptr);
+    _nepiRngUniformBits64(0, stream, n, nullptr);
+    EXPECT_EQ(outputs(0, 10), next) << n;
+  }
+}
+
 TEST_P(EveryGenerator, NumbersFillTheInterval) {
   double sum = 0;
   const int n = 100000;

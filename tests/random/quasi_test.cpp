@@ -1,10 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <tuple>
 #include <vector>
 
 #include "core/memory.h"
-#include "random/streams/stream.h"
+#include "random/streams/chunks.h"
 #include "tests/support/allocation.h"
 
 namespace rud {
@@ -241,6 +242,27 @@ TEST(Quasi, ImagesKeepTablesAndDamagedOnesAreRefused) {
       std::memset(&damaged[20 + 4 * field], 0x7F, 4);
       EXPECT_EQ(__nepLoadStreamM(&loaded, damaged.data()), RngStatusBadStreamImage) << field;
     }
+  }
+}
+
+TEST(Quasi, NoImageMakesStreamsShareTheirPoint) {
+  const Words sobol = fullTable(Words(64, 1 << 31)), niederr = fullTable(Words(32 * 319, 1 << 31));
+  for (const auto& [id, seed, chunk] : {std::tuple{RngIdSobol, sobol, RngChunkSobolPoint},
+                                        {RngIdNiederr, niederr, RngChunkNiederrDirections}}) {
+    Stream stream(id, seed);
+    findChunk(stream.p, chunk)->roId[0] = 1;
+    std::vector<std::uint8_t> image(__nepGetStreamSize(stream.p));
+    ASSERT_EQ(__nepSaveStreamM(stream.p, image.data()), RngStatusOk);
+    findChunk(stream.p, chunk)->roId[0] = 0;
+    StreamState* loaded[2];
+    for (StreamState*& p : loaded) ASSERT_EQ(__nepLoadStreamM(&p, image.data()), RngStatusOk);
+    const Words expected = stream.draw(1000);
+    for (StreamState* p : loaded) {
+      Words words(1000);
+      ASSERT_EQ(rowOf(p).iBRng(p, 1000, words.data()), RngStatusOk);
+      EXPECT_EQ(words, expected) << chunk;
+    }
+    for (StreamState*& p : loaded) __nepDeleteStream(&p);
   }
 }
 

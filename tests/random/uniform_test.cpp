@@ -92,6 +92,8 @@ TEST(Uniform, IntegersStayBelowTheEnd) {
   EXPECT_EQ(r[1], -2);
   EXPECT_EQ(r[2], 1);
   EXPECT_EQ(r[3], 1);
+  ASSERT_EQ(_nepiRngUniform(0, script, 1, r, INT32_MIN, INT32_MIN), 0);
+  EXPECT_EQ(r[0], INT32_MIN);
   std::vector<std::int32_t> many(2500, 99);
   script.requests.clear();
   script.failingRequest = 2;

@@ -320,7 +320,7 @@ TYPED_TEST(Basic, PortionsEqualOneCall) {
   for (const bool weighted : {false, true}) {
     Data<T> data = randomData<T>(5, 200, weighted);
     // The first observation counts, its weight rounds, and one variable is constant for a while.
-    if (weighted) data.weights[0] = 0.9;
+    if (weighted) data.weights[0] = 0.1;
     for (int i = 0; i < 20; ++i) data.x[i * 5 + 3] = 1.5;
     const Reference exact(data);
     for (const std::uint32_t method : kMethods) {
@@ -335,9 +335,7 @@ TYPED_TEST(Basic, PortionsEqualOneCall) {
           Reports reports;  // of the constant variable
           task.continueFrom(0, 0);
           int first = 0;
-          // Deviations of a single observation from a given mean would be lost.
-          const int second = method == SsMethodRunningAlt ? 2 : 1;
-          for (const int end : {second, 3, 20, 21, 133, 200}) {
+          for (const int end : {1, 3, 20, 21, 133, 200}) {
             if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
             ASSERT_EQ(task.run(data.part(first, end), estimates, method), 0);
             first = end;
@@ -380,6 +378,68 @@ TYPED_TEST(Basic, PortionsKeepWhatLaterOnesNeed) {
       EXPECT_EQ(task.accumulated[0], 30);
     } else {
       expectEstimates(task, data, exact, c.estimates);
+    }
+  }
+}
+
+// The lower central sums have no outputs here, and the raw moments cancel.
+TYPED_TEST(Basic, PortionsWithALargeMeanAndFewOutputs) {
+  using T = TypeParam;
+  Data<T> data = {1, {1, 2, 3, 10, 4, 1, 2, 7}};
+  for (T& x : data.x) x += sizeof(T) == 8 ? 1e6 : 1e3;
+  const Reference exact(data);
+  for (const int k : {kKurtosis, kCentral3}) {
+    Task<T> task(1);
+    task.continueFrom(0, 0);
+    task.task->centralSum2 = task.task->centralSum3 = nullptr;
+    (k == kKurtosis ? task.task->centralMoment3 : task.task->centralMoment2) = nullptr;
+    ASSERT_EQ(task.run(data.part(0, 3), kBits[k], SsMethodRunning), 0);
+    ASSERT_EQ(task.run(data.part(3, 8), kBits[k], SsMethodRunning), 0);
+    EXPECT_NEAR(task.outputs[k][0] / static_cast<double>(exact.value(k, 0)), 1,
+                sizeof(T) == 8 ? 1e-9 : 1e-3);
+  }
+}
+
+// What the task remembers of one series is not taken for another of the same weights and mean.
+TYPED_TEST(Basic, SeriesTakeTurnsOnOneTask) {
+  using T = TypeParam;
+  const Data<T> mine = {1, {-3, 1, 2, 5, 0, 4}}, other = {1, {-2, -7, 9}};
+  Task<T> task(1);
+  task.task->centralSum3 = task.task->centralMoment3 = nullptr;
+  task.continueFrom(0, 0);
+  ASSERT_EQ(task.run(mine.part(0, 3), SsEstimateKurtosis, SsMethodRunning), 0);
+  T saved[kImpossible];
+  for (int k = 0; k < kImpossible; ++k) saved[k] = task.outputs[k][0];
+  task.continueFrom(0, 0);
+  ASSERT_EQ(task.run(other, SsEstimateKurtosis, SsMethodRunning), 0);
+  for (int k = 0; k < kImpossible; ++k) task.outputs[k][0] = saved[k];
+  ASSERT_EQ(task.run(mine.part(3, 6), SsEstimateKurtosis, SsMethodRunning), 0);
+  expectEstimates(task, mine, Reference(mine), SsEstimateKurtosis);
+}
+
+// The first weights, and the sums of the first portions and blocks, are zero or subnormal.
+TYPED_TEST(Basic, WeightsThatFadeWithAge) {
+  using T = TypeParam;
+  const int n = sizeof(T) == 8 ? 7200 : 1000;
+  Data<T> data = randomData<T>(9, n, false);
+  for (int i = 0; i < n; ++i) data.weights.push_back(static_cast<T>(std::pow(0.9, n - 1 - i)));
+  const int subnormal =
+      static_cast<int>(std::ranges::lower_bound(data.weights, std::numeric_limits<T>::min() / 200) -
+                       data.weights.begin());
+  const Reference exact(data);
+  for (const std::uint32_t method : kMethods) {
+    for (const std::uint64_t estimates :
+         {kEverything, SsEstimateKurtosis | SsEstimateCorrelation}) {
+      for (const int first : {subnormal, n / 3, n / 2, n - 1}) {
+        SCOPED_TRACE(testing::Message() << "method " << method << ", first portion " << first);
+        Task<T> task(data.p);
+        task.continueFrom(0, 0);
+        if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
+        const Reports reports;  // of variances that underflow
+        ASSERT_EQ(task.run(data.part(0, first), estimates, method, kParallelThreads), 0);
+        ASSERT_EQ(task.run(data.part(first, n), estimates, method, kParallelThreads), 0);
+        expectEstimates(task, data, exact, estimates);
+      }
     }
   }
 }
@@ -486,10 +546,27 @@ TYPED_TEST(Basic, MoreVariablesThanBefore) {
   const void* const dimension = std::exchange(task.task->dimensionPtr, &few.p);
   ASSERT_EQ(task.run(few, SsEstimateCovariance, SsMethodRunningAlt), 0);
   task.task->dimensionPtr = dimension;
-  task.continueFrom(0, 0);
-  ASSERT_EQ(task.run(many.part(0, 50), SsEstimateCovariance, SsMethodRunningAlt), 0);
+  Task<T> other(many.p);
+  giveMeans(other, many, exact);
+  other.continueFrom(0, 0);
+  ASSERT_EQ(other.run(many.part(0, 50), SsEstimateCovariance, SsMethodRunningAlt), 0);
+  std::ranges::copy(other.outputs[kCovariance], task.outputs[kCovariance].begin());
+  task.continueFrom(50, 50);
   ASSERT_EQ(task.run(many.part(50, 100), SsEstimateCovariance, SsMethodRunningAlt), 0);
   expectEstimates(task, many, exact, SsEstimateCovariance);
+}
+
+TYPED_TEST(Basic, NullTaskAndNullServices) {
+  using T = TypeParam;
+  const auto basic = std::is_same_v<T, double> ? _nepdSSBasic : _nepsSSBasic;
+  const std::int32_t p = 1;
+  EXPECT_EQ(basic(nullptr, SsEstimateMean, 0, SsMethodPlain, 0, nullptr), SsStatusNullTask);
+  EXPECT_EQ(__nepdSSNewTask(nullptr, &p, nullptr, nullptr, nullptr, nullptr, nullptr, 0),
+            SsStatusNullTask);
+  Task<T> task(p);
+  ASSERT_EQ(task.run({p, {1, 3}}, SsEstimateSum, SsMethodPlain), 0);
+  ASSERT_EQ(basic(task.task, SsEstimateMean, 0, SsMethodPlain, 0, nullptr), 0);
+  EXPECT_EQ(task.outputs[kMean][0], 2);
 }
 
 TYPED_TEST(Basic, RefusesWhatDoesNotFitTogether) {

@@ -140,16 +140,11 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
   });
 }
 
-template <class... Arguments>
-std::int32_t draw(StreamState* stream, Arguments... arguments) {
-  return deliver(stateOf(stream), tablesOf(stream), arguments...);
-}
+using Niederr = Qrng<seed, tablesOf>;
 
 }  // namespace
 
-bool niederrStateValid(const StreamState* stream) {
-  return static_cast<bool>(tablesOf(const_cast<StreamState*>(stream)));
-}
+bool niederrStateValid(const StreamState* stream) { return Niederr::valid(stream); }
 
 }  // namespace rud
 
@@ -157,7 +152,7 @@ using namespace rud;
 
 int32_t __nepBRngNiederrInitStream(int32_t method, StreamState* stream, int32_t n,
                                    const uint32_t* params) {
-  return initialiseQrng(method, stream, n, params, seed, tablesOf);
+  return Niederr::init(method, stream, n, params);
 }
 
-RUD_GENERATOR_OUTPUTS(Niederr, draw);
+RUD_GENERATOR_OUTPUTS(Niederr, Niederr::draw);

@@ -76,25 +76,34 @@ std::int32_t selectComponent(QrngState& state, const QrngTables& tables, std::in
 std::int32_t skipValues(QrngState& state, const QrngTables& tables, std::int32_t n,
                         std::uint64_t count);
 
-// For __nepBRng...InitStream.
-inline std::int32_t initialiseQrng(std::int32_t method, StreamState* stream, std::int32_t n,
-                                   const std::uint32_t* params,
-                                   std::int32_t (*seed)(StreamState*, const QrngParams&),
-                                   QrngTables (*tablesOf)(StreamState*)) {
-  auto& state = *reinterpret_cast<QrngState*>(stream);
-  return initialise(
-      method,
-      [&] {
-        return seed(stream, {n, params});
-      },
-      [&] { return selectComponent(state, tablesOf(stream), n, params[0]); },
-      [&] { return skipValues(state, tablesOf(stream), n, skipCount(params)); });
-}
-
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, std::uint32_t* r);
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, double* r,
                      double a, double b);
 std::int32_t deliver(QrngState& state, const QrngTables& tables, std::int32_t n, float* r, float a,
                      float b);
+
+// What a sequence offers, given how it is seeded and where its tables are.
+template <std::int32_t (*kSeed)(StreamState*, const QrngParams&),
+          QrngTables (*kTablesOf)(StreamState*)>
+struct Qrng {
+  static std::int32_t init(std::int32_t method, StreamState* stream, std::int32_t n,
+                           const std::uint32_t* params) {
+    auto& state = *reinterpret_cast<QrngState*>(stream);
+    return initialise(
+        method,
+        [&] {
+          return kSeed(stream, {n, params});
+        },
+        [&] { return selectComponent(state, kTablesOf(stream), n, params[0]); },
+        [&] { return skipValues(state, kTablesOf(stream), n, skipCount(params)); });
+  }
+  template <class... Arguments>
+  static std::int32_t draw(StreamState* stream, Arguments... arguments) {
+    return deliver(*reinterpret_cast<QrngState*>(stream), kTablesOf(stream), arguments...);
+  }
+  static bool valid(const StreamState* stream) {
+    return static_cast<bool>(kTablesOf(const_cast<StreamState*>(stream)));
+  }
+};
 
 }  // namespace rud

@@ -212,16 +212,11 @@ std::int32_t seed(StreamState* stream, const QrngParams& params) {
   return seedState(state, d > kLimit ? 1 : d, ownPolynomial, ownStart);
 }
 
-template <class... Arguments>
-std::int32_t draw(StreamState* stream, Arguments... arguments) {
-  return deliver(stateOf(stream), tablesOf(stream), arguments...);
-}
+using Sobol = Qrng<seed, tablesOf>;
 
 }  // namespace
 
-bool sobolStateValid(const StreamState* stream) {
-  return static_cast<bool>(tablesOf(const_cast<StreamState*>(stream)));
-}
+bool sobolStateValid(const StreamState* stream) { return Sobol::valid(stream); }
 
 }  // namespace rud
 
@@ -229,7 +224,7 @@ using namespace rud;
 
 int32_t __nepBRngSobolInitStream(int32_t method, StreamState* stream, int32_t n,
                                  const uint32_t* params) {
-  return initialiseQrng(method, stream, n, params, seed, tablesOf);
+  return Sobol::init(method, stream, n, params);
 }
 
-RUD_GENERATOR_OUTPUTS(Sobol, draw);
+RUD_GENERATOR_OUTPUTS(Sobol, Sobol::draw);
