@@ -320,8 +320,8 @@ RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
  * Ln(0) has the real part -infinity, and CIS of an infinity is a NaN; neither is reported. cExp
  * reports an overflow only when a part of its argument has a magnitude of 512 or more.
  *
- * Subnormal numbers follow the mode in Arg, CIS and Ln, and the caller's own floating-point control
- * in Exp and Sqrt; in Log10, Pow and Powx they always count. Sqrt alone also rounds in the caller's
+ * Subnormal numbers follow the mode in Arg, CIS and cLn, and the caller's own floating-point
+ * control in Exp and cSqrt; elsewhere they always count. Sqrt alone rounds in the caller's
  * direction. */
 RUD_VEC_COMPLEX_UNARY(Exp)            /* e^a (O) */
 RUD_VEC_REAL_TO_COMPLEX(CIS)          /* cos a + i sin a; r must not overlap a */
