@@ -4,23 +4,14 @@
 #include <cmath>
 
 #include "core/linalg.h"
-#include "include/rud/vecmath.h"
 #include "stats/basic.h"
+#include "vecmath/frame/inner_calls.h"
 
 namespace rud {
 namespace {
 
-void invSqrt(std::int32_t n, double* x) { rud_qor_kernel_dInvSqrt_ttab[0](n, x, x); }
-void invSqrt(std::int32_t n, float* x) { rud_qor_kernel_sInvSqrt_ttab[0](n, x, x); }
-
-// The thread's mode keeps subnormal numbers for as long as this lives: error callbacks may throw.
-class KeptDenormals {
- public:
-  ~KeptDenormals() { rud_qor_kernel_SetMode(before_); }
-
- private:
-  std::uint32_t before_ = rud_qor_kernel_SetMode(VecModeDenormalsKept);
-};
+void invSqrt(std::int32_t n, double* x) { kernel(rud_qor_kernel_dInvSqrt_ttab, kSlotLA, n, x, x); }
+void invSqrt(std::int32_t n, float* x) { kernel(rud_qor_kernel_sInvSqrt_ttab, kSlotLA, n, x, x); }
 
 // Of variances and covariances: W - W2 / W, which for one observation is 0 however that rounds.
 template <class T>
@@ -57,10 +48,7 @@ void writeMatrices(const SSTask& task, Estimates needed, Method method, Index p,
     // Variables that are left out must not report errors.
     T* const d = set.pairs;
     for (Index i = 0; i < p; ++i) d[i] = isIncluded(task, i) ? sum(i, i) : 1;
-    {
-      const KeptDenormals mode;
-      invSqrt(static_cast<std::int32_t>(p), d);
-    }
+    invSqrt(static_cast<std::int32_t>(p), d);
     const int storage = storageOf(task.correlationStoragePtr);
     writeMatrix<T>(task, p, kCorrelation, storage, [&](Index r, Index c) {
       if (r == c) return factor * sum(r, r);
