@@ -1,7 +1,7 @@
 // The constants of the translated biweight of Rocke (1996). Its loss rho has the derivative
-// d * weight(d); an S-estimate has the breakdown point E[rho(d)] / rho(infinity), d being the distance
-// of a normal observation. All in double: single precision loses the differences that Newton's
-// method needs.
+// d * weight(d); an S-estimate has the breakdown point E[rho(d)] / rho(infinity), d being the
+// distance of a normal observation. All in double: single precision loses the differences that
+// Newton's method needs.
 
 #include "stats/robust/biweight.h"
 
@@ -21,8 +21,8 @@ double largestLoss(double M, double c) { return c * (c / 6 + 8 * M / 15) + M * M
 class ChiLaw {
  public:
   explicit ChiLaw(double p) : p_(p) {
-    constexpr double kRootsOfPowersOf2[] = {
-        1, 1.4142135623730951, 2, 2.8284271247461903, 4, 5.656854249492381, 8};
+    constexpr double kRootsOfPowersOf2[] = {1, 1.4142135623730951, 2, 2.8284271247461903,
+                                            4, 5.656854249492381,  8};
     const double base = __nepdLGamma(p / 2);
     for (int k = 0; k <= 6; ++k) {
       moments_[k] = kRootsOfPowersOf2[k] * quietExp(__nepdLGamma((p + k) / 2) - base);

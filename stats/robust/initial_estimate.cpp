@@ -2,8 +2,8 @@
 // scale of Yohai and Zamar (1988).
 //
 // The covariance of two standardised variables is a quarter of the difference between the squared
-// scales of their sum and of their difference. The matrix of these need not be positive definite, so
-// only its eigenvectors are used: along each, the observations are standardised once more.
+// scales of their sum and of their difference. The matrix of these need not be positive definite,
+// so only its eigenvectors are used: along each, the observations are standardised once more.
 
 #include "stats/robust/initial_estimate.h"
 
@@ -65,9 +65,8 @@ class InitialEstimate {
         p_(data.p),
         n_(data.n),
         threads_(threads),
-        workers_(
-            std::clamp<Index>(kWorkBytes / Index{3 * sizeof(T)} / n_, 1,
-                              std::min<Index>(threads.count(), p_))),
+        workers_(std::clamp<Index>(kWorkBytes / Index{3 * sizeof(T)} / n_, 1,
+                                   std::min<Index>(threads.count(), p_))),
         work_(Block<T>::take(workers_, 3, n_)),
         pairs_(Block<T>::take(std::int64_t{p_} * (p_ + 1) / 2)),
         eigenvalues_(Block<T>::take(p_)),
@@ -126,7 +125,8 @@ class InitialEstimate {
       T* const column = &pairs_[cellOf(SsMatrixStorage2, p_, j, j)];
       column[0] = 1;
       if (j == p_ - 1) break;
-      forEach(p_ - 1 - j, [&](Index k, T* work) { column[1 + k] = covarianceOf(j, j + 1 + k, work); });
+      forEach(p_ - 1 - j,
+              [&](Index k, T* work) { column[1 + k] = covarianceOf(j, j + 1 + k, work); });
     }
     if (const int failure =
             spevd(Triangle::lower, p_, pairs_.get(), eigenvalues_.get(), axes_.get(), p_)) {

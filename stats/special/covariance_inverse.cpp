@@ -1,4 +1,5 @@
-// The inverse of a covariance: by Cramer's rule up to three variables, else from the Cholesky factor.
+// The inverse of a covariance: by Cramer's rule up to three variables, else from the Cholesky
+// factor.
 
 #include "stats/special/covariance_inverse.h"
 
@@ -90,9 +91,9 @@ std::int32_t invCov(Index p, T* a) {
 
 }  // namespace rud
 
-#define RUD_COVARIANCE_INVERSE(t, T)                                                        \
-  template std::int32_t rud::testCovRank(Index, T*);                                        \
-  template std::int32_t rud::invCov(Index, T*);                                             \
+#define RUD_COVARIANCE_INVERSE(t, T)                                                          \
+  template std::int32_t rud::testCovRank(Index, T*);                                          \
+  template std::int32_t rud::invCov(Index, T*);                                               \
   std::int32_t __nep##t##TestCovRank(std::int32_t p, T* a) { return rud::testCovRank(p, a); } \
   std::int32_t __nep##t##InvCov(std::int32_t p, T* a) { return rud::invCov(p, a); }
 RUD_COVARIANCE_INVERSE(d, double)
