@@ -38,6 +38,15 @@ std::vector<T> converted(const std::vector<Real>& values) {
   return {values.begin(), values.end()};
 }
 
+// ---- Values that several tables hold ----
+
+// sin(j * pi/64), from the first quarter turn: so the symmetries hold to the last bit.
+inline Real sineOfSteps(int j) {
+  j &= 127;
+  if (j >= 64) return -sineOfSteps(j - 64);
+  return sinq(std::min(j, 64 - j) * M_PIq / 64);
+}
+
 // ---- Polynomials: coefficients in ascending order ----
 
 inline Real evaluate(const std::vector<Real>& polynomial, Real x) {

@@ -4,13 +4,6 @@
 
 using namespace tables;
 
-// sin(j * pi/64), from the first quarter turn: so the symmetries hold to the last bit.
-static Real sine(int j) {
-  j &= 127;
-  if (j >= 64) return -sine(j - 64);
-  return sinq(std::min(j, 64 - j) * M_PIq / 64);
-}
-
 // The coefficients of f(r) as a polynomial in r^2, with the best relative error for |r| <= limit.
 static std::vector<double> evenFit(const Function& f, Real limit, int degree) {
   const Function ofSquare = [&](Real z) { return f(sqrtq(z)); };
@@ -21,8 +14,8 @@ static std::vector<double> evenFit(const Function& f, Real limit, int degree) {
 int main() {
   std::vector<std::vector<double>> rows;
   for (int j = 0; j < 128; ++j) {
-    const Real head = roundToBits(sine(j), 12);
-    rows.push_back({static_cast<double>(head), static_cast<double>(sine(j) - head)});
+    const Real head = roundToBits(sineOfSteps(j), 12);
+    rows.push_back({static_cast<double>(head), static_cast<double>(sineOfSteps(j) - head)});
   }
   rows[0][0] = -0.0;  // added to a sine of -0 it keeps the sign
   printRows("kSines", rows);

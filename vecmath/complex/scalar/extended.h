@@ -11,6 +11,7 @@ namespace rud {
 
 inline long double ScalarFabsL(long double x) { return std::fabs(x); }
 inline long double ScalarFabs(double x) { return std::fabs(x); }
+inline float ScalarFabsf(float x) { return std::fabs(x); }
 inline long double ScalarSqrtL(long double x) { return std::sqrt(x); }
 
 long double ScalarExpL(long double x);

@@ -32,8 +32,8 @@ inline Number orderedSum(long double a, long double b) {
   return {high, (a - high) + b};
 }
 
-// a * b without an error (Dekker). Complex products and quotients owe their last bit to the way in
-// which it is shared between the two parts.
+// a * b (Dekker), without an error if they are doubles and else right to 2^-126. Complex products
+// and quotients owe their last bit to the way in which it is shared between the two parts.
 inline Number exactProduct(long double a, long double b) {
   const Number x = split(a), y = split(b);
   const Number sum = orderedSum(x.high * y.high, y.high * x.low + x.high * y.low);
@@ -44,6 +44,29 @@ inline Number exactProduct(long double a, long double b) {
 inline long double roundedSum(Number a, Number b) {
   const Number highs = exactSum(a.high, b.high), lows = exactSum(a.low, b.low);
   return ((highs.high + lows.high) + highs.low) + lows.low;
+}
+
+// a + b, the sum of the high parts without an error.
+inline Number operator+(Number a, Number b) {
+  const Number highs = exactSum(a.high, b.high);
+  return {highs.high, highs.low + (a.low + b.low)};
+}
+
+// The same number, its high part the long double nearest to it.
+inline Number normalized(Number x) { return orderedSum(x.high, x.low); }
+
+// n / d: 31 bits, and the correction that their remainder gives.
+inline Number quotient(Number n, Number d) {
+  const long double reciprocal = 1 / rounded(d), head = split(rounded(n) * reciprocal).high;
+  const Number divisor = split(d.high);
+  const long double remainder = (n.high - head * divisor.high) - head * divisor.low;
+  return {head, (remainder + (n.low - head * d.low)) * reciprocal};
+}
+
+// The square root of a positive x, in the same way.
+inline Number root(Number x) {
+  const long double near = std::sqrt(rounded(x)), head = split(near).high;
+  return {head, ((x.high - head * head) + x.low) / (near + head)};
 }
 
 }  // namespace rud::wide
