@@ -1,6 +1,6 @@
 #include "bench/stats/plain_robust.h"
 
-#include "tests/stats/plain_robust.h"
+#include "tests/stats/robust_reference.h"
 
 namespace plain {
 

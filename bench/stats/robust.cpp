@@ -41,20 +41,21 @@ void measure(benchmark::State& state, int n) {
   bench::showEach(state, n);
 }
 
-template <class T, int kMethod>
-void add(const std::string& name) {
+template <class T>
+void add(const std::string& type) {
   for (const int n : {10000, 100000}) {
-    const std::string stem = name + "/" + std::to_string(n);
-    for (const auto& [side, call] :
-         {std::pair("/ours", measure<T, kMethod, false>), {"/plain", measure<T, kMethod, true>}}) {
-      benchmark::RegisterBenchmark((stem + side).c_str(), call, n)->Unit(benchmark::kMillisecond);
-    }
+    const auto time = [&](const char* name, const char* side,
+                          void (*call)(benchmark::State&, int)) {
+      benchmark::RegisterBenchmark((type + name + std::to_string(n) + side).c_str(), call, n)
+          ->Unit(benchmark::kMillisecond);
+    };
+    time("Outliers/", "/ours", measure<T, SsMethodOutlierSubset, false>);
+    time("Outliers/", "/plain", measure<T, SsMethodOutlierSubset, true>);
+    time("RobustCovariance/", "/ours", measure<T, SsMethodRobustCov, false>);
+    time("RobustCovariance/", "/plain", measure<T, SsMethodRobustCov, true>);
   }
 }
 
-const bool added = (add<double, SsMethodOutlierSubset>("dOutliers"),
-                    add<float, SsMethodOutlierSubset>("sOutliers"),
-                    add<double, SsMethodRobustCov>("dRobustCovariance"),
-                    add<float, SsMethodRobustCov>("sRobustCovariance"), true);
+const bool added = (add<double>("d"), add<float>("s"), true);
 
 }  // namespace

@@ -647,10 +647,10 @@ RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
 
-/* The methods of this section read neither the estimate mask nor the indices. They refuse
- * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation with
- * a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances on
- * their way, and pass on the statuses of TestCovRank and InvCov below. */
+/* The two methods of this section read neither the estimate mask nor the indices. They refuse
+ * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation
+ * with a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances
+ * on their way, and pass on the statuses of TestCovRank and InvCov below. */
 
 /* Where the search for outliers starts. */
 enum {
@@ -661,27 +661,29 @@ enum {
 
 /* Marks outliers, by SsMethodOutlierSubset; n is at least 5p. A subset of the 5p most central
  * observations is replaced, again and again, by all that lie within a cutoff of its weighted mean,
- * as measured by its covariance. The cutoff is a little above the root of the chi-square quantile of
- * order 1 - alpha. At most 200 passes are made.
+ * as measured by its covariance. The cutoff is a little above the root of the chi-square quantile
+ * of order 1 - alpha. At most 200 passes are made.
  *
  * __nep?SSEditOutDetect takes
  *
  *   params   Optional, and ignored unless their count is 3.
- *              0  the start, cut to an integer; anything but SsOutlierInitMean: SsOutlierInitMedian
- *              1  alpha; outside [0, 1]: 0.05. It holds for each observation: of clean normal data a
- *                 share of alpha or somewhat more is marked. To mark hardly any, divide it by n.
- *              2  the passes stop when the subset's size changes by less than this share of it; 0 or
- *                 less: 0.005
+ *              0  the start, cut to an integer; anything but SsOutlierInitMean: the medians
+ *              1  alpha; outside [0, 1]: 0.05. It holds for each observation, and with 0.05 about a
+ *                 tenth of clean normal data is marked. To mark hardly any, divide it by n.
+ *              2  the passes stop when the subset's size changes by less than this share of it;
+ *                 0 or less: 0.005
  *   weights  Receives n numbers: 0 for an outlier, else the observation's weight. Not the array of
  *            the task's own weights. Refuses NullOutlierWeights.
  *
  *   SsStatusBadStorage            also for a null address of the storage code
  *   SsStatusNonPositiveWeightSum  the last subset has at most 5p members, as always for n = 5p; the
  *                                 marking is complete. Also: a subset without weight, or whose
- *                                 variance overflows.
+ *                                 covariance is not finite.
  *
- * A failure may leave zeros in the output, or the marking of an earlier pass. Discrete data can fail
- * because the first subset is constant. */
+ * A failure may leave zeros in the output, or the marking of an earlier pass.
+ *
+ * The subset can stop growing too early, and then most observations are marked: with discrete data,
+ * and often with a single variable. A smaller alpha helps with the latter. */
 RUD_SS_DECLARE(OutliersDetection)
 
 /* A mean and a covariance that nearly half of the observations can't carry away, by
@@ -693,32 +695,32 @@ RUD_SS_DECLARE(OutliersDetection)
  * __nep?SSEditRCov takes
  *
  *   params      Optional, and ignored unless their count is 4.
- *                 0  the breakdown point, the share of outliers to withstand; at most, and by default,
- *                    (n - p) / 2n
+ *                 0  the breakdown point, the share of outliers to withstand; at most, and by
+ *                    default, (n - p) / 2n
  *                 1  the share of normal data that gets no weight; outside (0, 1): 0.001
- *                 2  the iterations stop when the vector of the weights moves by no more than this; 0
- *                    or less: 0.001
- *                 3  the most iterations, cut to an integer; negative: 100. Reaching it is no error.
- *                    0 gives the start: the plain estimate of the observations that look central.
- *               Where no M and c meet both 0 and 1 (by default for p up to 3 or 4, and from between
- *               17 and 30 on), c is 0 and M follows parameter 1 alone.
+ *                 2  the iterations stop when the vector of the weights moves by no more than this;
+ *                    0 or less: 0.001
+ *                 3  the most iterations, cut to an integer; negative: 100. Reaching it is no
+ *                    error. 0 gives the start: the plain estimate of what looks central.
+ *               Where no M and c are found for both 0 and 1, c is 0 and M follows parameter 1
+ *               alone. By default that is so up to p = 3 or 4, and from p = 17 to 30 on, by n.
  *   mean        Receives p numbers. Refuses NullRobustMean.
  *   covariance  Receives the matrix in the layout that covarianceStorage names. Refuses
  *               NullRobustCovariance.
  *
  *   SsStatusNullStorage           either storage code is missing
- *   SsStatusNonPositiveWeightSum  no observation has weight, half of them coincide, or the estimate is
- *                                 not finite
+ *   SsStatusNonPositiveWeightSum  no observation has weight, half of them coincide, or the estimate
+ *                                 is not finite
  *   SsStatusEigenFailure          the spread of the variables is not finite */
 RUD_SS_DECLARE(RobustCovariance)
 
-/* Prepares a full symmetric p x p matrix for inversion. If its smallest eigenvalue is not positive,
- * 0.01 of the smallest positive one is added to the diagonal, whether or not that is enough; for
- * p = 1 a 0 becomes the subnormal number with the bit pattern 1000. Anything nearer to 0 than that
- * number counts as 0. The cells i * p + j with j >= i are read.
+/* Prepares a full symmetric p x p matrix for inversion; the cells i * p + j with j >= i are read.
+ * "Tiny" is the subnormal number with the bit pattern 1000. If the smallest eigenvalue is not
+ * positive, 0.01 of the first that is at least tiny is added to the diagonal, whether or not that
+ * is enough. For p = 1 a variance from -tiny to 0 becomes tiny.
  *
- *   SsStatusCovNotPositiveDefinite  no eigenvalue is positive; p = 1: negative, or a NaN
- *   SsStatusRankEigenFailure        the matrix is not finite */
+ *   SsStatusCovNotPositiveDefinite  no such eigenvalue; p = 1: below -tiny, or a NaN
+ *   SsStatusRankEigenFailure        no eigenvalues were found, as for most matrices with a NaN */
 RUD_API int32_t __nepdTestCovRank(int32_t p, double* a);
 RUD_API int32_t __nepsTestCovRank(int32_t p, float* a);
 
@@ -728,15 +730,15 @@ RUD_API int32_t __nepsTestCovRank(int32_t p, float* a);
 RUD_API int32_t __nepdInvCov(int32_t p, double* a);
 RUD_API int32_t __nepsInvCov(int32_t p, float* a);
 
-/* The chi-square law with k degrees of freedom, 0 < k <= 2^32. None of these four functions reports
- * an error or touches errno.
+/* The chi-square law with k degrees of freedom, 0 < k <= 2^32. None of these four functions
+ * reports an error or touches errno.
  *
  * The probability of a value up to x; 0 for x <= 0 or k <= 0. */
 RUD_API double __nepdChi2CDF(double k, double x);
 /* The density, with a relative error of 2e-11 * k; 0 unless x > 0. */
 RUD_API double __nepdChi2PDF(double k, double x);
-/* The x whose probability is p: 0 for p <= 0, infinity for p >= 1, a NaN for a k out of range. It is
- * found from 1 - p, so that a p near 0 has few digits that count. */
+/* The x whose probability is p: 0 for p <= 0, infinity for p >= 1, a NaN for a k out of range. It
+ * is found from 1 - p, so that a p near 0 has few digits that count. */
 RUD_API double __nepdChi2ICDF(double k, double p);
 /* ln|Gamma(x)|; infinity at 0, at the negative integers and for infinite x. */
 RUD_API double __nepdLGamma(double x);

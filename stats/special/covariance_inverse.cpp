@@ -66,7 +66,7 @@ std::int32_t testCovRank(Index p, T* a) {
   }
   if (!(values[0] <= 0)) return SsStatusOk;
   Index k = 1;
-  while (k < p && values[k] < kTiny<T>) ++k;
+  while (k < p && !(values[k] >= kTiny<T>)) ++k;
   if (k == p) return SsStatusCovNotPositiveDefinite;
   for (Index i = 0; i < p; ++i) a[i + i * p] += T(0.01) * values[k];
   return SsStatusOk;

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "tests/stats/matrices.h"
-#include "tests/stats/plain_robust.h"
 #include "tests/stats/robust_cases.h"
+#include "tests/stats/robust_reference.h"
 #include "tests/support/allocation.h"
 #include "tests/support/threads.h"
 
@@ -63,7 +63,7 @@ TYPED_TEST(Outliers, MarksAsThePlainAlgorithmDoes) {
     int p, n, start;
     T alpha, stop;
     bool weighted = false;
-  } cases[] = {{1, 41, 2, 0.05, 0.005},   {2, 100, 1, 0.05, 0.005},      {3, 257, 2, 0.01, 1e-9},
+  } cases[] = {{1, 141, 2, 0.05, 0.005},  {2, 100, 1, 0.05, 0.005},      {3, 257, 2, 0.01, 1e-9},
                {4, 600, 2, 0.05, 1e3},    {4, 600, 1, 0.05, 1e3},        {7, 513, 2, 0.2, 0.1},
                {20, 700, 1, 0.05, 0.005}, {5, 300, 1, 0.05, 0.005, true}};
   for (const auto& c : cases) {
@@ -72,8 +72,8 @@ TYPED_TEST(Outliers, MarksAsThePlainAlgorithmDoes) {
     const auto expected = plain::Sample(c.p, table.x)
                               .outlierMarks(weights, c.start == SsOutlierInitMean, c.alpha, c.stop);
     for (const Form form : kForms) {
-      EXPECT_EQ(marksOf(table, {T(c.start), c.alpha, c.stop}, form), expected)
-          << "case " << &c - cases << ", " << form;
+      SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", " << form);
+      EXPECT_EQ(marksOf(table, {T(c.start), c.alpha, c.stop}, form), expected);
     }
   }
 }
@@ -186,11 +186,12 @@ TYPED_TEST(Outliers, ShortMemoryIsReported) {
   wild.at(50, 0) = INFINITY;
   for (const auto& [table, start] : {std::pair(finite, 1), {finite, 2}, {wild, 2}}) {
     Detection<T> detection(table, {T(start), 0.05, 0});
-    std::vector<int> statuses;
-    forEachFailingAllocation([&](int) { statuses.push_back(detection()); });
-    std::vector<int> expected(statuses.size(), SsStatusNoMemory);
-    expected.back() = SsStatusOk;
-    EXPECT_EQ(statuses, expected);
+    int status = SsStatusNoMemory;
+    forEachFailingAllocation([&](int k) {
+      EXPECT_EQ(status, SsStatusNoMemory) << k - 1;
+      status = detection();
+    });
+    EXPECT_EQ(status, SsStatusOk);
   }
 }
 

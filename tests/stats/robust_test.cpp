@@ -4,8 +4,8 @@
 
 #include "stats/robust/biweight.h"
 #include "tests/stats/matrices.h"
-#include "tests/stats/plain_robust.h"
 #include "tests/stats/robust_cases.h"
+#include "tests/stats/robust_reference.h"
 #include "tests/support/allocation.h"
 #include "tests/support/reports.h"
 #include "tests/support/threads.h"

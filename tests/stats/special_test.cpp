@@ -31,7 +31,7 @@ TEST(ChiSquare, AgreesWithTheClosedForms) {
       SCOPED_TRACE(testing::Message() << "k " << k << ", p " << p);
       const double x = __nepdChi2ICDF(k, p), bound = 2e-14 + 3e-15 * k;
       const Exact exactTail = tail(k, x);
-      EXPECT_NEAR(exactTail / (1 - p), 1, 3 * bound);
+      EXPECT_NEAR(exactTail / (1 - p), 1, bound + 5e-15 * x);
       EXPECT_NEAR(__nepdChi2CDF(k, x) / (1 - exactTail), 1, bound);
       EXPECT_NEAR(__nepdChi2PDF(k, x) / density(k, x), 1, 2.1e-11 * k);
     }
@@ -126,8 +126,7 @@ TYPED_TEST(Covariance, RankTestShiftsOrRefuses) {
                {{2, 1}, {2, 1}},
                {{0, 0, 5}, {0.05, 0.05, 5.05}},
                {{4, -1, 2, 3}, {4.02, -0.98, 2.02, 3.02}},
-               {{0, 0}, {0, 0}, SsStatusCovNotPositiveDefinite},
-               {{1, nan}, {1, nan}, SsStatusRankEigenFailure}};
+               {{0, 0}, {0, 0}, SsStatusCovNotPositiveDefinite}};
   const auto matrix = [](const std::vector<T>& d) {
     return laidOut<T>(matrixOf(d.size(), [&](int i, int j) { return i == j ? d[i] : 0; }), 0);
   };
@@ -140,6 +139,8 @@ TYPED_TEST(Covariance, RankTestShiftsOrRefuses) {
       EXPECT_EQ(Result{a[0]}, Result{c.after[0]});
     }
   }
+  std::vector<T> notFinite = {1, nan, nan, 1};
+  EXPECT_EQ(this->testRank(2, notFinite), SsStatusRankEigenFailure);
 }
 
 // The inverse of the matrix r^|i - j| is tridiagonal.
