@@ -484,7 +484,169 @@ RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
 
+/* All methods of this section refuse a p or an n below 1 or above 2^31 - 1
+ * (BadDimension, BadObservationCount), NullObservations, and a storage code that is missing
+ * (NullStorage) or names neither rows nor columns (BadStorage), and a method that is not theirs
+ * (BadMethod). Unless said otherwise, weights play no part, and a NaN counts as greater than every
+ * number. */
+
+/* Method Plain. The included variables are numbered k = 0, 1, ... without gaps.
+ *
+ * SsEstimateQuantiles: for each of the m (quantileOrderCountPtr) orders q at quantileOrders, the
+ * value at position q * (n - 1) of the sorted variable, on the straight line between its two
+ * neighbours; 0.5 gives the median. That of order t goes to quantiles[k * m + t]. Refuses
+ * NullQuantiles, NullQuantileOrders and BadQuantileOrderCount, which is also the status for an
+ * order outside [0, 1].
+ *
+ * SsEstimateOrderStatistics: the sorted values go to orderStatistics[k * n + i] or [i * p + k], as
+ * the SsStorage code at orderStatStoragePtr says. Refuses NullOrderStatistics. */
+RUD_SS_DECLARE(Quantiles)
+
+/* The weighted quantile of order q = quantileOrders[0] of every variable j, whatever the indices
+ * say, into quantiles[j]; 0.5 gives the weighted median. It is the first of the sorted values at
+ * which the sum of the weights so far reaches q times their total:
+ * - if the sum goes beyond that, the result lies on the line from the last value of positive weight
+ *   before it, except that for odd n a value stands that divides the others' weight as q : 1 - q;
+ * - if the sum meets it exactly and n is even, the result is halfway to the next value of positive
+ *   weight;
+ * - if the sum never reaches it, the result is the last value of positive weight.
+ * Neither q nor the weights are checked, and any storage code but SsStorageRows means columns.
+ * Refuses NullQuantiles and NullQuantileOrders. */
+RUD_API int32_t _nepdSSWMedian(SSTask* task);
+RUD_API int32_t _nepsSSWMedian(SSTask* task);
+
+/* How far the values of each included variable j lie from its centre. No factor is applied.
+ *
+ * SsEstimateMedianAbsDeviation, by method Plain: the median of |x - median| goes to
+ * medianAbsDeviation[j]. Refuses NullMedianAbsDeviation.
+ *
+ * SsEstimateMeanAbsDeviation: the weighted mean of |x - mean| goes to meanAbsDeviation[j]. Method
+ * Plain takes the weighted mean of the variable; RunningAlt, with or without Plain, takes mean[j].
+ * Refuses NullMeanAbsDeviation and NullMean.
+ *
+ * Asking for both with RunningAlt alone gives BadMethod, but the mean deviations are written. */
+RUD_SS_DECLARE(MAD)
+
+/* Method RadixSort; the estimates are not read. The sorted values of the k-th included variable go
+ * to sortedObservations[k * n + i] or [i * p + k], as the SsStorage code at sortedStoragePtr says.
+ * Every value keeps its bits: -0 comes before +0, a NaN with the sign bit before all numbers, any
+ * other NaN after them. Refuses NullSortedObservations.
+ *
+ * The output may be the array of the observations itself. Then the two storage codes have to agree
+ * (else NullStorage), and there must be no indices (SortInPlaceIndices). */
+RUD_SS_DECLARE(Sort)
+
+/* SsEstimateMinimum and SsEstimateMaximum, by method Plain or Running, on the calling thread. An
+ * observation of the included variable j replaces minimum[j] if it is less, maximum[j] if it is
+ * greater. So the caller sets them first, say to plus and minus infinity, and data may come in
+ * portions; n may be 0. NaNs among the data are passed over; a NaN in an output stays. Refuses
+ * NullMinimum and NullMaximum. */
+RUD_SS_DECLARE(Minmax)
+
+/* Estimated quantiles of a stream too long to keep; the estimate mask is not read. Each call takes
+ * in the task's n observations; n may be 0. Method StreamQuantilesB does only that.
+ * StreamQuantilesA then writes, for the k-th included variable and order t of the m
+ * (streamOrderCountPtr) at streamOrders, one of the N values so far to streamQuantiles[k * m + t];
+ * nothing while N is 0. How the stream is cut into portions has no effect.
+ *
+ * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank
+ * of the value given for order q was found within e * N + 7 of q * N, and within e * N once that is
+ * 100 or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory
+ * grows as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
+ *
+ * Both methods refuse NullStreamQuantiles, NullStreamOrders, BadStreamOrderCount (also for an order
+ * outside [0, 1]), NullStreamParamCount, BadStreamParamCount, NullStreamParams and
+ * BadStreamAccuracy. The first call fixes p, e and the included variables. Later calls refuse
+ * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream
+ * without any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be
+ * dropped. After any failure, NoMemory too, the stream stands where it stood before the call. */
+RUD_SS_DECLARE(StreamQuantiles)
+/* Forgets the stream, so that the next call begins a new one. Deleting the task does this too. */
+RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
+
+/* Sorting without a task: in place, ascending, not stable. The result is 0. QSortStep sorts a[0],
+ * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them. */
+RUD_API int32_t __nepdQSort(int32_t n, double* a);
+RUD_API int32_t __nepsQSort(int32_t n, float* a);
+RUD_API int32_t __nepdQSortStep(int32_t n, double* a, int32_t step);
+RUD_API int32_t __nepsQSortStep(int32_t n, float* a, int32_t step);
+/* The value that sorting would put at a[k], 0 <= k < n. It is put there, with nothing greater
+ * before it and nothing smaller after it. */
+RUD_API double __nepdQSortSelect(int32_t n, double* a, int32_t k);
+RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
+
 /* ---- Variants of the covariance -------------------------------------------------------------- */
+
+/* Means and covariances of groups, by the method Running. groupIndices gives each observation the
+ * number of its group; every number from 0 to the largest is a group, and costs memory and time.
+ *
+ *   SsEstimatePooledMean        pooledMean: the weighted mean of all observations
+ *   SsEstimatePooledCovariance  pooledCovariance, by pooledCovStoragePtr: the covariance within the
+ *                               groups, each about its own mean. Fills pooledMean too.
+ *   SsEstimateGroupMean         groupMeans: p numbers for each selected group, one after the other
+ *   SsEstimateGroupCovariance   groupCovariances, by groupCovStoragePtr: p * p or p * (p + 1) / 2
+ *                               numbers for each selected group. Fills groupMeans too.
+ *
+ * groupSelector holds 1 or 0 for every group; the pooled estimates take in all groups. Variables
+ * that indices leaves out keep their cells in means and full matrices, untouched; a packed matrix
+ * is that of the other variables alone, at the start of its room. A matrix code counts by its two
+ * lowest bits, 3 as 2.
+ *
+ * A group's covariance is divided by W - Q / W, the sums of its weights and of their squares; the
+ * pooled one by the sum of these. A group of one member has no covariance (NaN, if its weight is
+ * 1). A group without members or with weights of 0 only has NaNs, and is not pooled. Sums are in
+ * double. Up to 200000 observations they are sums of powers, so that a mean far larger than the
+ * deviations costs digits; beyond, a group starts at its first positive weight. For p > 10 groups
+ * are shared out among threads, and the last bits of the pooled estimates follow the order in which
+ * they end.
+ *
+ * Refuses a null field that the estimates need (SsStatusNullGroupIndices also for the selector),
+ * and with SsStatusBadGroupIndices a negative group number or a selector that holds anything
+ * else. */
+RUD_SS_DECLARE(PooledCovariance)
+
+/* The covariance of the k variables whose entry in partialIndices is 1, once the linear influence
+ * of those with -1 is taken out; other entries leave their variable out. The method is Plain. It
+ * starts from the task's covariance or, if that is null, from its correlation with the variances on
+ * the diagonal. Of a full matrix the cells i * p + j with j >= i are read.
+ *
+ *   SsEstimatePartialCovariance   partialCovariance, k x k by partialCovStoragePtr
+ *   SsEstimatePartialCorrelation  partialCorrelation, k x k by partialCorStoragePtr, with the
+ *                                 partial variances on the diagonal
+ *
+ * An output may be the array of the input. A matrix code counts by its two lowest bits, 3 as 2.
+ *
+ * Refuses a null field that the estimates need, and with SsStatusBadPartialIndices a task without a
+ * 1 or without a -1. SsStatusPartialPotrfFailure: the covariance of the variables with -1 is not
+ * positive definite. Then the first of the outputs asked for, if it is full and not the input,
+ * holds the plain covariance of the k variables. */
+RUD_SS_DECLARE(PartialCovariance)
+
+/* Makes the task's correlation positive definite, into parametrizedCor, by the method CorRepair;
+ * estimate bits play no part. Eigenvalues below 1e-14 (float: 1e-6) are raised to that, and the
+ * matrix is scaled back to a unit diagonal; without such eigenvalues the correlations are copied.
+ * The diagonal of the input counts as 1, and of a full input the cells i * p + j with j < i are
+ * read.
+ *
+ * The output may be the array of the input. If it also has the same layout and needs no repair, it
+ * stays as it is, with whatever its diagonal holds.
+ *
+ * Refuses null matrices and codes, and with SsStatusBadStorage any code but the three and a packed
+ * input that is to become a full output in place. NaNs and infinities among the correlations give
+ * SsStatusCorEigenFailure. */
+RUD_SS_DECLARE(CorParametrization)
+
+/* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
+ * *mahEndPtr, into mahDistances[0], [1], ... c is mahCenter; A is mahInvCovariance, a full matrix
+ * of which the cells i * p + j with j <= i are read. Where A is not positive semi-definite, a
+ * distance may be a NaN. Weights and indices play no part; every storage code but SsStorageRows
+ * means SsStorageColumns.
+ *
+ * This serves the robust methods: the mah fields have no editor and are not checked. mahWork may
+ * lend *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and
+ * less than p numbers lent. Refuses a task without p, n, observations or their storage code. */
+RUD_API int32_t _nepdSSMahDistance(SSTask* task);
+RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
 

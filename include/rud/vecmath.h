@@ -294,10 +294,13 @@ typedef struct VecComplexDouble {
  * and treat subnormal numbers as the mode says; the other products and the quotients compute under
  * the caller's own floating-point control. The last bit of zDiv and zMulByConj can depend on
  * whether the neighbouring element has a part that is 0, tiny, huge or not finite. */
-RUD_VEC_COMPLEX_BINARY(Add)  /* a + b (O) */
-RUD_VEC_COMPLEX_BINARY(Sub)  /* a - b (O) */
-RUD_VEC_COMPLEX_UNARY(Conj)  /* a with the sign of its imaginary part changed */
-RUD_VEC_COMPLEX_TO_REAL(Abs) /* |a| */
+RUD_VEC_COMPLEX_BINARY(Add)       /* a + b (O) */
+RUD_VEC_COMPLEX_BINARY(Sub)       /* a - b (O) */
+RUD_VEC_COMPLEX_BINARY(Mul)       /* a * b (O) */
+RUD_VEC_COMPLEX_BINARY(MulByConj) /* a * conj(b) (O) */
+RUD_VEC_COMPLEX_BINARY(Div)       /* a / b (O) */
+RUD_VEC_COMPLEX_UNARY(Conj)       /* a with the sign of its imaginary part changed */
+RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
 
 /* Exponentials, logarithms, powers and roots. All but Exp and CIS have a branch cut along the
  * negative real axis. On a cut the sign of the part that is 0 chooses the side: the root of -4 + 0i

@@ -210,7 +210,7 @@ inline void complexBlocks(std::int32_t n, const C* a, const C* b, C* r, const ch
 template <auto kFast, auto kCareful, AnyComplex C>
 inline void complexBlocks(std::int32_t n, const C* a, C b, C* r, const char* name) {
   const auto fast = [b](ComplexDoubles z, ComplexDoubles& w) {
-    return kFast(z, splat(Complex<double>{b.re, b.im}), w);
+    return kFast(z, splat(widened(b)), w);
   };
   const auto careful = [b](C z) { return kCareful(z, b); };
   blocks::runComplex(0, n, r, name, blocks::onParts(fast), careful, a);

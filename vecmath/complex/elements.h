@@ -32,6 +32,12 @@ Outcome<C> overflowIfRegular(C result, AnyComplex auto... arguments) {
   return isRegular(arguments...) ? overflowIfInfinite(result) : Outcome<C>{result};
 }
 
+inline Complex<double> widened(AnyComplex auto z) { return {z.re, z.im}; }
+template <class T>
+Complex<T> roundedTo(auto z) {
+  return {static_cast<T>(z.re), static_cast<T>(z.im)};
+}
+
 // The number as arithmetic sees it: NaNs quiet, subnormal parts 0 where the control says so.
 template <AnyComplex C>
 C timesOne(C z) {
@@ -44,11 +50,11 @@ C timesOne(C z) {
 // there, a subnormal part of the result raises the underflow flag, even an exact one.
 template <auto kRoutine, AnyComplex C, class... More>
 C byScalar(C z, More... more) {
-  const Complex<double> wide = kRoutine({z.re, z.im}, Complex<double>{more.re, more.im}...);
+  const Complex<double> wide = kRoutine(widened(z), widened(more)...);
   if constexpr (std::is_same_v<C, Complex<double>>) {
     return wide;
   } else {
-    const C result = {static_cast<float>(wide.re), static_cast<float>(wide.im)};
+    const C result = roundedTo<float>(wide);
     const auto isSubnormal = [](float x) { return isBelowNormal(x) && !isZero(x); };
     if (isSubnormal(result.re) || isSubnormal(result.im)) std::feraiseexcept(FE_UNDERFLOW);
     return result;

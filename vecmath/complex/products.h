@@ -1,8 +1,8 @@
-// For the complex kernels: exact products over lanes, and what products and quotients make of
-// infinite parts.
+// For the complex kernels: exact products, and what products and quotients make of infinite parts.
 #pragma once
 
 #include "vecmath/complex/blocks.h"
+#include "vecmath/complex/scalar/wide.h"
 #include "vecmath/lanes/sums.h"
 
 namespace rud {
@@ -34,8 +34,29 @@ inline Sum sumOfProducts(Sum p, Sum q) {
     return {fromBits(bits(x) ^ change), fromBits(bits(y) ^ change)};
   };
   const Pairs highs = inOrder(p.high, q.high), lows = inOrder(p.low, q.low);
-  const Doubles high = highs.first + highs.second;
-  return {high, ((highs.second - (high - highs.first)) + lows.first) + lows.second};
+  const Sum sum = exactSum(highs.first, highs.second);
+  return {sum.high, (sum.low + lows.first) + lows.second};
+}
+
+// a * conj(b) before it is rounded, for parts in kConjugateWindow.
+inline ComplexLanes<Sum> conjugateProduct(ComplexDoubles a, ComplexDoubles b) {
+  const Factor x = factor(a.re), y = factor(a.im), c = factor(b.re), d = factor(b.im);
+  return {sumOfProducts(exactProduct(x, c), exactProduct(y, d)),
+          sumOfProducts(exactProduct(-x, d), exactProduct(y, c))};
+}
+
+// The same to 64 bits for any finite parts, under X87Scope(Precision::extended).
+inline ComplexLanes<long double> conjugateProduct(Complex<double> a, Complex<double> b) {
+  using wide::exactProduct, wide::roundedSum;
+  return {roundedSum(exactProduct(a.re, b.re), exactProduct(a.im, b.im)),
+          roundedSum(exactProduct(a.im, b.re), -exactProduct(a.re, b.im))};
+}
+
+inline long double extendedFirstLane(Sum x) {
+  return static_cast<long double>(x.high[0]) + x.low[0];
+}
+inline ComplexLanes<long double> extendedFirstLane(ComplexLanes<Sum> z) {
+  return {extendedFirstLane(z.re), extendedFirstLane(z.im)};
 }
 
 // The magnitudes that a formula serves: from low to below high.
