@@ -549,17 +549,17 @@ RUD_SS_DECLARE(Minmax)
  * (streamOrderCountPtr) at streamOrders, one of the N values so far to streamQuantiles[k * m + t];
  * nothing while N is 0. How the stream is cut into portions has no effect.
  *
- * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank of
- * the value given for order q was found within e * N + 7 of q * N, and within e * N once that is 100
- * or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory grows
- * as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
+ * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank
+ * of the value given for order q was found within e * N + 7 of q * N, and within e * N once that is
+ * 100 or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory
+ * grows as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
  *
  * Both methods refuse NullStreamQuantiles, NullStreamOrders, BadStreamOrderCount (also for an order
  * outside [0, 1]), NullStreamParamCount, BadStreamParamCount, NullStreamParams and
  * BadStreamAccuracy. The first call fixes p, e and the included variables. Later calls refuse
- * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream without
- * any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be dropped.
- * After any failure, NoMemory too, the stream stands where it stood before the call. */
+ * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream
+ * without any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be
+ * dropped. After any failure, NoMemory too, the stream stands where it stood before the call. */
 RUD_SS_DECLARE(StreamQuantiles)
 /* Forgets the stream, so that the next call begins a new one. Deleting the task does this too. */
 RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
@@ -593,37 +593,40 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
  * lowest bits, 3 as 2.
  *
  * A group's covariance is divided by W - Q / W, the sums of its weights and of their squares; the
- * pooled one by the sum of these. A group of one member has no covariance (NaN, if its weight is 1).
- * A group without members or with weights of 0 only has NaNs, and is not pooled. Sums are in double.
- * Up to 200000 observations they are sums of powers, so that a mean far larger than the deviations
- * costs digits; beyond, a group starts at its first positive weight. For p > 10 groups are shared out
- * among threads, and the last bits of the pooled estimates follow the order in which they end.
+ * pooled one by the sum of these. A group of one member has no covariance (NaN, if its weight is
+ * 1). A group without members or with weights of 0 only has NaNs, and is not pooled. Sums are in
+ * double. Up to 200000 observations they are sums of powers, so that a mean far larger than the
+ * deviations costs digits; beyond, a group starts at its first positive weight. For p > 10 groups
+ * are shared out among threads, and the last bits of the pooled estimates follow the order in which
+ * they end.
  *
- * Refuses a null field that the estimates need (SsStatusNullGroupIndices also for the selector), and
- * with SsStatusBadGroupIndices a negative group number or a selector that holds anything else. */
+ * Refuses a null field that the estimates need (SsStatusNullGroupIndices also for the selector),
+ * and with SsStatusBadGroupIndices a negative group number or a selector that holds anything
+ * else. */
 RUD_SS_DECLARE(PooledCovariance)
 
-/* The covariance of the k variables whose entry in partialIndices is 1, once the linear influence of
- * those with -1 is taken out; other entries leave their variable out. The method is Plain. It starts
- * from the task's covariance or, if that is null, from its correlation with the variances on the
- * diagonal. Of a full matrix the cells i * p + j with j >= i are read.
+/* The covariance of the k variables whose entry in partialIndices is 1, once the linear influence
+ * of those with -1 is taken out; other entries leave their variable out. The method is Plain. It
+ * starts from the task's covariance or, if that is null, from its correlation with the variances on
+ * the diagonal. Of a full matrix the cells i * p + j with j >= i are read.
  *
  *   SsEstimatePartialCovariance   partialCovariance, k x k by partialCovStoragePtr
- *   SsEstimatePartialCorrelation  partialCorrelation, k x k by partialCorStoragePtr, with the partial
- *                                 variances on the diagonal
+ *   SsEstimatePartialCorrelation  partialCorrelation, k x k by partialCorStoragePtr, with the
+ *                                 partial variances on the diagonal
  *
  * An output may be the array of the input. A matrix code counts by its two lowest bits, 3 as 2.
  *
  * Refuses a null field that the estimates need, and with SsStatusBadPartialIndices a task without a
  * 1 or without a -1. SsStatusPartialPotrfFailure: the covariance of the variables with -1 is not
- * positive definite. Then the first of the outputs asked for, if it is full and not the input, holds
- * the plain covariance of the k variables. */
+ * positive definite. Then the first of the outputs asked for, if it is full and not the input,
+ * holds the plain covariance of the k variables. */
 RUD_SS_DECLARE(PartialCovariance)
 
 /* Makes the task's correlation positive definite, into parametrizedCor, by the method CorRepair;
  * estimate bits play no part. Eigenvalues below 1e-14 (float: 1e-6) are raised to that, and the
  * matrix is scaled back to a unit diagonal; without such eigenvalues the correlations are copied.
- * The diagonal of the input counts as 1, and of a full input the cells i * p + j with j < i are read.
+ * The diagonal of the input counts as 1, and of a full input the cells i * p + j with j < i are
+ * read.
  *
  * The output may be the array of the input. If it also has the same layout and needs no repair, it
  * stays as it is, with whatever its diagonal holds.
@@ -634,10 +637,10 @@ RUD_SS_DECLARE(PartialCovariance)
 RUD_SS_DECLARE(CorParametrization)
 
 /* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
- * *mahEndPtr, into mahDistances[0], [1], ... c is mahCenter; A is mahInvCovariance, a full matrix of
- * which the cells i * p + j with j <= i are read. Where A is not positive semi-definite, a distance
- * may be a NaN. Weights and indices play no part; every storage code but SsStorageRows means
- * SsStorageColumns.
+ * *mahEndPtr, into mahDistances[0], [1], ... c is mahCenter; A is mahInvCovariance, a full matrix
+ * of which the cells i * p + j with j <= i are read. Where A is not positive semi-definite, a
+ * distance may be a NaN. Weights and indices play no part; every storage code but SsStorageRows
+ * means SsStorageColumns.
  *
  * This serves the robust methods: the mah fields have no editor and are not checked. mahWork may
  * lend *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and
