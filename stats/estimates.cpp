@@ -104,7 +104,8 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
       put(kSum + k, W * values[k]);
     }
 
-    // The unbiased variance has another divisor than the other moments.
+    // The unbiased variance has another divisor than the other moments. Quotients that nobody needs
+    // may be 0 / 0, and callers may have exceptions unmasked.
     const T m = values[kMean], r2 = values[kRaw2], r3 = values[kRaw3], r4 = values[kRaw4];
     T c2 = values[kCentral2], c3 = values[kCentral3], c4 = values[kCentral4];
     if (method == Method::plain) {
@@ -114,21 +115,21 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
       put(kSum + kCentral2, c2 * W);
       put(kSum + kCentral3, c3 * W);
       put(kSum + kCentral4, c4 * W);
-      c2 *= W * W / (W * W - W2);
+      if (has(needed, kCentral2)) c2 *= W * W / (W * W - W2);
     } else {
       put(kSum + kCentral2, c2);
       put(kSum + kCentral3, c3);
       put(kSum + kCentral4, c4);
-      c2 *= W / (W * W - W2);
+      if (has(needed, kCentral2)) c2 *= W / (W * W - W2);
       c3 = perWeight(c3, W);
       c4 = perWeight(c4, W);
     }
     put(kCentral2, c2);
     put(kCentral3, c3);
     put(kCentral4, c4);
-    put(kKurtosis, c4 / (c2 * c2) - 3);
-    put(kSkewness, skewness(c2, c3));
-    put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
+    if (has(needed, kKurtosis)) put(kKurtosis, c4 / (c2 * c2) - 3);
+    if (has(needed, kSkewness)) put(kSkewness, skewness(c2, c3));
+    if (has(needed, kVariation)) put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
   }
 }
 

@@ -475,11 +475,13 @@ enum {
  * observations so far. All calls ask for the same estimates. A series lives in the outputs: lower
  * sums or moments that it needs are written where the task has arrays for them, asked for or not,
  * and the second portion is refused where they can't be had, as for central sum 3 beside the mean
- * alone. It may go on in another task; a large mean then costs digits, unless all central sums up
- * to the highest order have arrays. The task remembers the last given means, so two series by
- * RunningAlt can't take turns on one task.
+ * alone. It may go on in another task, or take turns with other series on one; a large mean then
+ * costs digits, unless all central sums up to the highest order have arrays. The task remembers the
+ * last given means, so two series by RunningAlt can't take turns on one task, and such a series
+ * can leave its task only once its variances are finite.
  *
- * Variances need the sum of the squared weights to be within the range of the type. */
+ * Variances need the sum of the squared weights, and the square of their sum, to be within the
+ * range of the type. */
 RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
