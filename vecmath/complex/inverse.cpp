@@ -5,7 +5,7 @@
 // Fairgrieve and Tang, "Implementing the complex arcsine and arccosine functions using exception
 // handling" (1997), whose formulas for the hard regions serve everywhere.
 //
-// Worst error measured in a part: single 0.5000 ulp; double 0.5008 ulp, from the scalar routines.
+// Worst error measured in a part: single 0.5000 ulp; double 0.5010 ulp, from the scalar routines.
 
 #include "vecmath/complex/angle.h"
 #include "vecmath/complex/scalar/routines.h"
