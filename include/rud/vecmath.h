@@ -262,7 +262,13 @@ RUD_VEC_UNPACK(UnpackV, const int32_t* iy, const void* iy) /* y[iy[i]] = a[i] */
  * Arrays of std::complex or of C's _Complex have the same layout and can be passed with a cast.
  *
  * The only status is VecStatusOverflow, from the functions marked (O). Unless more is said, they
- * report an infinite part of a result when every part of the arguments is finite and not 0. */
+ * report an infinite part of a result when every part of the arguments is finite and not 0.
+ *
+ * Exceptions may be unmasked here too: a finite result raises neither invalid, divide-by-zero nor
+ * overflow, and nor does a quiet NaN unless an argument or the result has an infinite part.
+ *
+ * Ln, Log10, Pow, Powx and the inverse functions take 6 to 20 times as long for an element with a
+ * part that is 0 (of Pow and Powx: in the base). For real data prefer the real functions. */
 typedef struct VecComplexSingle {
   float re, im;
 } VecComplexSingle;
@@ -321,8 +327,8 @@ RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
  * reports an overflow only when a part of its argument has a magnitude of 512 or more.
  *
  * Subnormal numbers follow the mode in Arg, CIS and cLn, and the caller's own floating-point
- * control in Exp and cSqrt; elsewhere they always count. Sqrt alone rounds in the caller's
- * direction. */
+ * control in cSqrt, cExp and, for real parts below 512 in magnitude, zExp; elsewhere they always
+ * count. Sqrt alone rounds in the caller's direction. */
 RUD_VEC_COMPLEX_UNARY(Exp)            /* e^a (O) */
 RUD_VEC_REAL_TO_COMPLEX(CIS)          /* cos a + i sin a; r must not overlap a */
 RUD_VEC_COMPLEX_UNARY(Ln)             /* ln |a| + i Arg(a) */

@@ -6,7 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "tests/support/elements.h"
+#include "tests/support/ulp.h"
+#include "vecmath/complex/elements.h"
 
 namespace rud {
 
@@ -15,6 +16,38 @@ std::vector<C> converted(const std::vector<Complex<double>>& all) {
   std::vector<C> result;
   for (const auto z : all) result.push_back(elementOf<C>(z.re, z.im));
   return result;
+}
+
+// Those that are finite in the precision of C.
+template <class C>
+std::vector<C> finiteAmong(std::initializer_list<std::vector<Complex<double>>> lists) {
+  std::vector<C> result;
+  for (const auto& list : lists) {
+    for (const C z : converted<C>(list)) {
+      if (isFinite(z)) result.push_back(z);
+    }
+  }
+  return result;
+}
+
+// Whole registers of ordinary elements, then all kinds side by side.
+template <class C>
+std::vector<C> mixedArguments() {
+  using Z = Complex<double>;
+  std::vector<Z> all = scattered(0.1, 3.0, 17);
+  for (const Z z : {Z{1000, 1},
+                    {0, 2},
+                    {1, NAN},
+                    {0, -0.0},
+                    {0.6, 0.8},
+                    {1, 1e-20},
+                    {1e30, HUGE_VAL},
+                    {NAN, 1},
+                    {1, -1000},
+                    {1, 0}}) {
+    all.insert(all.end(), {z, {-0.7, 1e10}, {0.3, 0.4}});
+  }
+  return converted<C>(all);
 }
 
 // Ordinary and hard arguments, in all quadrants and with the parts in both orders.

@@ -27,6 +27,11 @@ struct Function {
   int arguments, results;  // arrays
   bool takesNumbers;
 
+  // Of an element.
+  int argumentParts() const { return isReal() || name.ends_with("CIS") ? 1 : 2; }
+  int resultParts() const {
+    return isReal() || name.ends_with("Abs") || name.ends_with("Arg") ? 1 : 2;
+  }
   bool isReal() const { return name[0] == 's' || name[0] == 'd'; }
 };
 

@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cfenv>
 #include <cmath>
 #include <vector>
 
@@ -107,24 +106,6 @@ void expectSameAtEveryLength(void (*entry)(std::int32_t, const T*, Rest...),
     for (int inPlaceOf = 0; inPlaceOf <= 1 + int{sizeof...(y)}; ++inPlaceOf) {
       expectSameAsAlone(trial, n, inPlaceOf);
     }
-  }
-}
-
-// Finite arguments with a finite result raise none of the exceptions that callers like to unmask.
-// Other elements are passed over.
-template <class T, class... Rest, class... Y>
-void expectNoTraps(void (*entry)(std::int32_t, const T*, Rest...),
-                   const std::vector<std::type_identity_t<T>>& x, const Y&... y) {
-  const Trial trial(entry, x, y...);
-  const auto finite = [](auto z) {
-    return std::isfinite(partsOf(z)[0]) && std::isfinite(partsOf(z)[1]);
-  };
-  for (std::size_t i = 0; i < x.size(); ++i) {
-    std::feclearexcept(FE_ALL_EXCEPT);
-    const auto result = trial.alone(i).value;
-    const int raised = std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
-    if (!finite(x[i]) || !finite(trial.y[i]) || !finite(result)) continue;
-    ASSERT_EQ(raised, 0) << std::hexfloat << x[i] << ", " << trial.y[i];
   }
 }
 

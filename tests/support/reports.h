@@ -12,7 +12,7 @@
 namespace rud {
 
 // Records the reports of this thread for as long as it lives, and puts mode, callback and status
-// back. The answer given to each report can be replaced.
+// back. The answer given to each report can be replaced. Of nested ones the innermost records.
 class Reports {
  public:
   using Answer = std::function<std::int32_t(ErrorContext&)>;
@@ -29,6 +29,7 @@ class Reports {
   Answer answer_;
   std::uint32_t mode_;
   VecErrorCallback callback_;
+  Reports* outer_;
 };
 
 // One element's result and the status reported for it. Results are equal when their bits are; NaNs

@@ -135,15 +135,13 @@ TEST(ComplexAbs, SpecialArguments) {
   EXPECT_FALSE(isNegative(run(_qorcAbs, {kDefaultNan<float>, 1}).value));
 }
 
-TEST(ComplexAbs, IsTheSameEverywhereAndTrapsOnNoFiniteResult) {
+TEST(ComplexAbs, IsTheSameEverywhere) {
   const auto z = grid({0.0, 1e-310, 0.3, 1e300});
   const auto c = grid({0.0f, 1e-40f, 0.3f, 3e38f});
   expectSameAtEveryLength(_qorzAbs, z);
   expectSameAtEveryLength(_qorcAbs, c);
   expectControlWithoutEffect(_qorzAbs, z);
   expectControlWithoutEffect(_qorcAbs, c);
-  expectNoTraps(_qorzAbs, z);
-  expectNoTraps(_qorcAbs, c);
 }
 
 }  // namespace

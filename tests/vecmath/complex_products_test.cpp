@@ -105,6 +105,7 @@ TEST(ComplexProducts, KnownValuesAndReports) {
       {_qorzDiv, {1, 1}, {1e-310, 1e-310}, {kInf, 0}, kOverflow},
       {_qorzDiv, {1e-160, 2e-160}, {1e150, 1e150}, {1.5e-310, 5e-311}},
       {_qorzDiv, {1e308, 1e-300}, {1e-310, 0}, {kInf, 10000000000.00003}},
+      {_qorzDiv, {1, -0.0}, {-49, 0}, {1 / -49.0, 0}},
       {_qorzDiv, {0, 1e300}, {1e300, 1e300}, {0.5, 0.5}},
       {_qorzDiv, {1.5e308, 1.5e308}, {kInf, kInf}, {0, 0}},
   });
@@ -190,7 +191,8 @@ TEST(ComplexProducts, FollowTheCallersControlButForZMul) {
   }
   underControl(kUpward, [] {
     expectCases<C>({{_qorcMul, {1, 1e-10f}, {1, -1e-10f}, {1 + FLT_EPSILON, 0}}});
-    expectCases<Z>({{_qorzDiv, {DBL_MAX, 1}, {kInf, kInf}, {0, -0.0}}});
+    expectCases<Z>({{_qorzDiv, {DBL_MAX, 1}, {kInf, kInf}, {0, -0.0}},
+                    {_qorzMulByConj, {0.1, 0}, {0, 3}, {0, -0.3}}});
   });
   underControl(kFlushToZero, [] {
     expectCases<Z>({{_qorzDiv, {0x1p511, 0x1p511}, {0x1p511, 0x1p511}, {1, 0}},
@@ -205,27 +207,18 @@ TEST(ComplexProducts, FollowTheCallersControlButForZMul) {
 
 // Powers of two, so that no last bit is in doubt.
 template <class T>
-void expectRobust(std::initializer_list<Entry<Complex<T>>> entries, T tiny, T huge) {
-  const auto points = grid<T>({0, tiny, 0.5, huge});
-  std::vector<Complex<T>> a, b;
-  for (const auto x : points) {
-    a.insert(a.end(), points.size(), x);
-    b.insert(b.end(), points.begin(), points.end());
-  }
+void expectSameEverywhere(std::initializer_list<Entry<Complex<T>>> entries, T tiny, T huge) {
   std::vector<Complex<T>> x = grid<T>({2, huge}), y(x.rbegin(), x.rend());
-  x.insert(x.end(), {{kInfinity<T>, 1}, {0, huge}, {huge, huge}});
-  y.insert(y.end(), {{1, 1}, {huge, 0}, {tiny, tiny}});
+  x.insert(x.end(), {{kInfinity<T>, 1}, {0, huge}, {huge, huge}, {4, 0}, {1, -2}});
+  y.insert(y.end(), {{1, 1}, {huge, 0}, {tiny, tiny}, {0, 2}, {-8, 0}});
   x.insert(x.end(), 20, {2, 4});
   y.insert(y.end(), 20, {1, -1});
-  for (const auto entry : entries) {
-    expectNoTraps(entry, a, b);
-    expectSameAtEveryLength(entry, x, y);
-  }
+  for (const auto entry : entries) expectSameAtEveryLength(entry, x, y);
 }
 
-TEST(ComplexProducts, AreTheSameEverywhereAndTrapOnNoFiniteResult) {
-  expectRobust<float>({_qorcMul, _qorcMulByConj, _qorcDiv}, 0x1p-140f, 0x1p126f);
-  expectRobust<double>({_qorzMul, _qorzMulByConj, _qorzDiv}, 0x1p-1060, 0x1p1022);
+TEST(ComplexProducts, AreTheSameEverywhere) {
+  expectSameEverywhere<float>({_qorcMul, _qorcMulByConj, _qorcDiv}, 0x1p-140f, 0x1p126f);
+  expectSameEverywhere<double>({_qorzMul, _qorzMulByConj, _qorzDiv}, 0x1p-1060, 0x1p1022);
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ constexpr double kHalfPi = 1.5707963267948966;
 const struct Function {
   const char* name;
   Routine routine;
-  __complex128 (*exact)(__complex128);
+  ComplexQuad (*exact)(ComplexQuad);
 } kFunctions[] = {
     {"exp", ComplexExp, cexpq},       {"cosh", ComplexCosh, ccoshq},
     {"sinh", ComplexSinh, csinhq},    {"tanh", ComplexTanh, ctanhq},
@@ -34,37 +34,21 @@ const struct Function {
     {"atan", ComplexAtan, catanq},    {"atanh", ComplexAtanh, catanhq},
 };
 
-__complex128 exactAt(const Function& f, Z z) {
-  __complex128 argument;
-  __real__ argument = z.re;
-  __imag__ argument = z.im;
-  return f.exact(argument);
-}
-
 std::string text(Z z) {
   char line[80];
   std::snprintf(line, sizeof line, "(%.17g, %.17g)", z.re, z.im);
   return line;
 }
 
-// To the last bit, but any NaN is as good as another.
-bool same(Z a, Z b) {
-  const auto equal = [](double x, double y) { return isNan(y) ? isNan(x) : bits(x) == bits(y); };
-  return equal(a.re, b.re) && equal(a.im, b.im);
-}
-
 TEST(ComplexScalar, EachPartIsNearlyRoundedCorrectly) {
   const std::vector<Z> all = hardArguments(500);
   for (const Function& f : kFunctions) {
     SCOPED_TRACE(f.name);
-    Worst<double> largest;
+    Worst<Z> largest;
     for (const Z z : all) {
-      const Z w = f.routine(z);
-      const __complex128 exact = exactAt(f, z);
-      largest.take(std::max(ulpError(w.re, crealq(exact)), ulpError(w.im, cimagq(exact))), z.re,
-                   z.im);
+      largest.take(ulpError(f.routine(z), f.exact(exactly(z))), z);
     }
-    EXPECT_WITHIN(0.502, largest);
+    EXPECT_WITHIN(0.501, largest);
   }
 }
 
@@ -88,7 +72,7 @@ const struct {
 
 TEST(ComplexScalar, SignsThatTheStandardLeavesOpen) {
   for (const auto& c : kOwnValues) {
-    EXPECT_TRUE(same(c.routine(c.z), c.result)) << "case " << &c - kOwnValues;
+    EXPECT_TRUE(alike(c.routine(c.z), c.result)) << "case " << &c - kOwnValues;
   }
   EXPECT_FALSE(isNegative(ComplexCos({1, -kNan}).re));
   EXPECT_FALSE(isNegative(ComplexSin({1, -kNan}).im));
@@ -106,7 +90,7 @@ bool givesNans(Routine routine, Z z) {
 TEST(ComplexScalar, ZerosInfinitiesNansAndCuts) {
   for (const Function& f : kFunctions) {
     for (const Z z : specialArguments()) {
-      const __complex128 exact = exactAt(f, z);
+      const ComplexQuad exact = f.exact(exactly(z));
       const Z w = f.routine(z);
       const bool signsAreOpen = isNan(z.re) || isNan(z.im) || isNan(w.re) || isNan(w.im);
       const auto agrees = [&](double part, Quad exactPart) {
@@ -159,7 +143,7 @@ TEST(ComplexScalar, PowerIsTheExponentialOfAProductInDouble) {
       {{1e300, 1e300}, {3, 0}, {-kInf, kInf}},
   };
   for (const auto& c : cases) {
-    EXPECT_TRUE(same(ComplexPow(c.a, c.b), c.result)) << text(c.a) << text(ComplexPow(c.a, c.b));
+    EXPECT_TRUE(alike(ComplexPow(c.a, c.b), c.result)) << text(c.a) << text(ComplexPow(c.a, c.b));
   }
 }
 
@@ -204,7 +188,7 @@ TEST(ComplexScalar, FlushingChangesNothing) {
       for (const Z z : all) flushed.push_back(f.routine(z));
     });
     for (std::size_t i = 0; i < all.size(); ++i) {
-      ASSERT_TRUE(same(flushed[i], f.routine(all[i]))) << f.name << text(all[i]);
+      ASSERT_TRUE(alike(flushed[i], f.routine(all[i]))) << f.name << text(all[i]);
     }
   }
 }

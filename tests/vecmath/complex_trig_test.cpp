@@ -53,27 +53,11 @@ const Function<C> kFunctions[] = {
 // The general ones, and those around the limits of the formulas and of single precision.
 template <class C>
 std::vector<C> finiteArguments(int rounds) {
-  std::vector<Z> all = hardArguments(rounds);
-  for (const auto& more :
-       {scattered(0x1p-150, 0x1p128, rounds), scattered(0x1p-10, 0x1p-4, rounds),
-        scattered(40.0, 360.0, rounds), grid({0x1p-80, 0x1.fp79, 0x1p-140, 1.0, 299.9}),
-        // Nearest to multiples of pi/2.
-        grid({1e-20, 45.553093477052, 321307.9594422229, 0x1.6ac5b262ca1ffp849})}) {
-    all.insert(all.end(), more.begin(), more.end());
-  }
-  std::vector<C> result = converted<C>(all);
-  std::erase_if(result, [](C z) { return !isFinite(z); });
-  return result;
-}
-
-// Whole registers of ordinary elements, then all kinds side by side.
-template <class C>
-std::vector<C> mixedArguments() {
-  std::vector<Z> all = scattered(0.1, 3.0, 17);
-  for (const Z z : {Z{1000, 1}, {0, 2}, {NAN, 1}, {1, -1000}, {1e-310, 1e-40}, {-95, 95}, {1, 0}}) {
-    all.insert(all.end(), {z, {-0.7, 1e10}, {0.3, 0.4}});
-  }
-  return converted<C>(all);
+  return finiteAmong<C>({hardArguments(rounds), scattered(0x1p-150, 0x1p128, rounds),
+                         scattered(0x1p-10, 0x1p-4, rounds), scattered(40.0, 360.0, rounds),
+                         grid({0x1p-80, 0x1.fp79, 0x1p-140, 1.0, 299.9}),
+                         // Nearest to multiples of pi/2.
+                         grid({1e-20, 45.553093477052, 321307.9594422229, 0x1.6ac5b262ca1ffp849})});
 }
 
 template <class C>
@@ -85,8 +69,7 @@ TYPED_TEST(ComplexTrig, EachPartIsNearlyRoundedCorrectly) {
   const auto arguments = finiteArguments<TypeParam>(400);
   for (const auto& f : kFunctions<TypeParam>) {
     SCOPED_TRACE(f.name);
-    const bool isTangent = f.name[0] == 'T';
-    const double bound = !std::is_same_v<TypeParam, Z> ? 0.500001 : isTangent ? 0.502 : 0.501;
+    const double bound = std::is_same_v<TypeParam, Z> ? 0.501 : 0.500001;
     EXPECT_WITHIN(bound, worstError(f.entry(), f.exact, arguments));
     const auto results = Trial(f.entry(), arguments).together();
     for (const int accuracy : {0, 2}) {
@@ -95,7 +78,8 @@ TYPED_TEST(ComplexTrig, EachPartIsNearlyRoundedCorrectly) {
   }
 }
 
-// The formulas over lanes, left to themselves, would round these the wrong way.
+// The formulas over lanes, left to themselves, would round these the wrong way, and plain extended
+// arithmetic the last.
 TEST(ComplexTrig, ResultsNearTheMiddleBetweenTwoDoubles) {
   const struct {
     Entry<Z> entry;
@@ -107,6 +91,7 @@ TEST(ComplexTrig, ResultsNearTheMiddleBetweenTwoDoubles) {
       {_qorzTanh, ctanhq, {0x1.372d7c80cd5e8p-21, 0x1.c537efda97514p+3}},
       {_qorzAsin, casinq, {0x1.26f68841b64a2p-7, 0x1.ff90461f5363bp-10}},
       {_qorzAtanh, catanhq, {-0x1.1e470552b7b7ep+11, 0x1.b032328136cbfp-18}},
+      {_qorzTanh, ctanhq, {0x1.468887c09670cp-3, 0x1.f1411888a2351p-1}},
   };
   for (const auto& c : cases) EXPECT_WITHIN(0.5, worstError(c.entry, c.exact, {c.z}));
 }
@@ -166,7 +151,8 @@ TYPED_TEST(ComplexTrig, ReportsNameTheFunctionAndMayChangeTheResult) {
 }
 
 TYPED_TEST(ComplexTrig, NeitherPlaceNorControlNorModeHasAnEffect) {
-  const auto arguments = mixedArguments<TypeParam>();
+  auto arguments = mixedArguments<TypeParam>();
+  arguments.insert(arguments.end(), {elementOf<TypeParam>(1e-310, 1e-40), {-95, 95}});
   for (const auto& f : kFunctions<TypeParam>) {
     SCOPED_TRACE(f.name);
     expectSameAtEveryLength(f.entry(), arguments);

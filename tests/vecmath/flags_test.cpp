@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cfenv>
+#include <span>
 
+#include "tests/support/arguments.h"
 #include "tests/support/functions.h"
 #include "tests/support/kernels.h"
 #include "tests/support/widths.h"
@@ -26,39 +28,70 @@ struct Flags : testing::Test {};
 using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Flags, Precisions);
 
+// The parts of the first and of the second arguments.
+template <class T>
+std::array<std::vector<T>, 2> argumentsOfEveryKind(bool complex) {
+  constexpr int kCount = 6000;
+  auto a = numbersOfEveryKind<T>(kCount, 1), b = numbersOfEveryKind<T>(kCount, 2);
+  // Half of them beside another kind.
+  std::shuffle(b.begin() + kCount / 2, b.end(), std::mt19937(3));
+  if (!complex) return {a, b};
+
+  const auto add = [&](Complex<T> x, Complex<T> y) {
+    a.insert(a.end(), {x.re, x.im});
+    b.insert(b.end(), {y.re, y.im});
+  };
+  const auto hard = converted<Complex<T>>(hardArguments(100));
+  for (std::size_t i = 0; i < hard.size(); ++i) add(hard[i], hard[i * 5 % hard.size()]);
+  using Limits = std::numeric_limits<T>;
+  const T parts[] = {
+      0, Limits::denorm_min(), 0.5, -2, Limits::max() / 4, -kInfinity<T>, kDefaultNan<T>};
+  for (int i = 0; i < 7 * 7 * 7 * 7; ++i) {
+    add({parts[i % 7], parts[i / 7 % 7]}, {parts[i / 49 % 7], parts[i / 343]});
+  }
+  return {a, b};
+}
+
 // Of all elements those are valid that have a finite result and no error, or a quiet NaN for an
-// argument.
+// argument and no infinite part beside it.
 template <class T>
 void expectNoFlagWhereValid(const Function<T>& f, T exponent) {
-  constexpr std::int32_t kCount = 6000;
-  static const auto as = numbersOfEveryKind<T>(kCount, 1);
-  static const auto bs = [] {  // half of them beside another kind
-    auto numbers = numbersOfEveryKind<T>(kCount, 2);
-    std::shuffle(numbers.begin() + kCount / 2, numbers.end(), std::mt19937(3));
-    return numbers;
-  }();
-  std::vector<T> a, b, r1(kCount), r2(kCount);
+  static const auto real = argumentsOfEveryKind<T>(false), complex = argumentsOfEveryKind<T>(true);
+  const auto& [as, bs] = f.isReal() ? real : complex;
+  const std::size_t in = f.argumentParts(), out = f.resultParts(), count = as.size() / in;
+  const T numbers[] = {exponent, 0};
+  std::vector<T> a, b, r1(count * out), r2(count);
   const Reports reports;
-  f.call(kCount, as.data(), bs.data(), &exponent, r1.data(), r2.data());
-  std::vector<bool> failed(kCount);
+  f.call(count, as.data(), bs.data(), numbers, r1.data(), r2.data());
+  std::vector<bool> failed(count);
   for (const ErrorContext& c : reports.list) failed[c.index] = c.code != VecStatusUnderflow;
-  for (std::int32_t i = 0; i < kCount; ++i) {
-    const bool missing = isNan(as[i]) || (f.arguments == 2 && isNan(bs[i]));
-    if (failed[i] || !(missing || std::isfinite(r1[i]))) continue;
-    a.push_back(as[i]);
-    b.push_back(bs[i]);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::span x(&as[i * in], in), y(&bs[i * in], in),
+        result(&std::as_const(r1)[i * out], out);
+    const auto has = [&](auto kind) {
+      return std::ranges::any_of(x, kind) || (f.arguments == 2 && std::ranges::any_of(y, kind));
+    };
+    const bool infinite = has(isInfinite<T>) || std::ranges::any_of(result, isInfinite<T>);
+    const bool missing = has(isNan<T>) && (f.isReal() || !infinite);
+    const bool finite = std::ranges::all_of(result, [](T part) { return std::isfinite(part); });
+    if (failed[i] || !(missing || finite)) continue;
+    a.insert(a.end(), x.begin(), x.end());
+    b.insert(b.end(), y.begin(), y.end());
   }
 
   const auto flags = [&](std::size_t first, std::size_t n) {
-    return flagsOf([&] { f.call(n, &a[first], &b[first], &exponent, r1.data(), r2.data()); });
+    return flagsOf(
+        [&] { f.call(n, &a[first * in], &b[first * in], numbers, r1.data(), r2.data()); });
   };
   for (const int bytes : widths()) {
     const LimitedWidth width(bytes);
-    if (!flags(0, a.size())) continue;
+    if (!flags(0, a.size() / in)) continue;
     std::size_t i = 0;
-    while (i + 1 < a.size() && !flags(i, 1)) ++i;
-    FAIL() << f.name << '[' << f.accuracy << "] at " << bytes << " bytes; alone, " << a[i]
-           << " and " << (f.takesNumbers ? exponent : b[i]) << " raise " << flags(i, 1);
+    while (i + 1 < a.size() / in && !flags(i, 1)) ++i;
+    const auto element = [&](const T* p) { return testing::PrintToString(std::vector(p, p + in)); };
+    FAIL() << f.name << '[' << f.accuracy << "] at " << bytes << " bytes; alone, "
+           << element(&a[i * in]) << " and " << element(f.takesNumbers ? numbers : &b[i * in])
+           << " raise " << flags(i, 1);
   }
 }
 
@@ -66,7 +99,7 @@ template <class T>
 void expectNoFlagWhereValid() {
   for (const auto& f : allFunctions<T>()) {
     // The sums of LinearFrac may overflow on the way to a finite quotient.
-    if (!f.isReal() || f.name.ends_with("LinearFrac")) continue;
+    if (f.name.ends_with("LinearFrac")) continue;
     expectNoFlagWhereValid<T>(f, 2.5);
     if (f.takesNumbers) expectNoFlagWhereValid<T>(f, -1e30);
   }
@@ -108,6 +141,29 @@ TEST(Flags, ErrorsRaiseTheirOwnAndNoOther) {
   for (const auto& c : cases) {
     EXPECT_EQ(flagsOf([&] { run(c.inDouble, c.x); }, kAll), c.flag) << "case " << &c - cases;
     EXPECT_EQ(flagsOf([&] { run(c.inSingle, c.x); }, kAll), c.flag) << "case " << &c - cases;
+  }
+}
+
+TEST(Flags, ComplexErrorsRaiseTheirOwnAndNoOther) {
+  const struct {
+    void (*inDouble)(std::int32_t, const Complex<double>*, const Complex<double>*,
+                     Complex<double>*);
+    void (*inSingle)(std::int32_t, const Complex<float>*, const Complex<float>*, Complex<float>*);
+    Complex<float> a, b;
+    int flag;
+  } cases[] = {
+      {_qorzDiv, _qorcDiv, {1, 2}, {0, 0}, FE_DIVBYZERO},
+      {_qorzMul, _qorcMul, {0, 0}, {kInfinity<float>, 1}, FE_INVALID},
+      {_qorzPow, _qorcPow, {0, 0}, {0, 0}, FE_DIVBYZERO | FE_INVALID},
+      {_qorzPow, _qorcPow, {3, 4}, {1000, 1}, FE_OVERFLOW},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(flagsOf([&] {
+                run(c.inDouble, {c.a.re, c.a.im}, {c.b.re, c.b.im});
+              }),
+              c.flag)
+        << c.a << c.b;
+    EXPECT_EQ(flagsOf([&] { run(c.inSingle, c.a, c.b); }), c.flag) << c.a << c.b;
   }
 }
 

@@ -59,7 +59,7 @@ void expectSameAtEveryWidth(const Function<T>& f) {
   for (std::int32_t round = 0; round < 42; ++round) {
     const std::int32_t n = round < 2 ? kLong : 10 + round;
     const T *a = &as[37 * round], *b = &bs[round * round], *c = numbers[round % 5];
-    const bool inPlace = round % 2 && f.name.find("CIS") == std::string::npos;  // twice the room
+    const bool inPlace = round % 2 && f.resultParts() <= f.argumentParts();
     const auto at = [&](int bytes) {
       const LimitedWidth width(bytes);
       return trace(f, n, a, b, c, inPlace);

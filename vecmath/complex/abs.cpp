@@ -2,6 +2,7 @@
 // NaNs the real part's is the result.
 
 #include "vecmath/complex/blocks.h"
+#include "vecmath/complex/scalar/extended.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/real/hypot.h"
 
@@ -9,9 +10,7 @@ namespace rud {
 namespace {
 
 inline int cAbsFast(ComplexFloats z, Floats& r) { return hypotFast(z.im, z.re, r); }
-float cAbsElement(Complex<float> z) {
-  return fromBits<float>(magnitudeBits(infiniteHypot(z.im, z.re)));
-}
+float cAbsElement(Complex<float> z) { return ScalarFabsf(infiniteHypot(z.im, z.re)); }
 
 inline int zAbsFast(ComplexDoubles z, Doubles& r) { return hypotFast(z.im, z.re, r); }
 double zAbsElement(Complex<double> z) { return hypotCareful(z.im, z.re).value; }

@@ -5,8 +5,7 @@
 // careful one computes one such element from the caller's own bits. Reports come in ascending
 // order, each after its result is stored, and what a callback put in place of the result stays.
 //
-//   const MxcsrScope control(Denormals::callers);
-//   complexBlocks<expFast, expCareful>(n, a, r, "vzExp");
+//   elementaryBlocks<expFast, expCareful>(Denormals::callers, n, a, r, "vzExp");
 //
 //   inline int expFast(ComplexDoubles z, ComplexDoubles& w);
 //   Outcome<Complex<double>> expCareful(Complex<double> z);     or the value alone, and no name
@@ -45,19 +44,60 @@ inline ComplexFloats narrow(ComplexDoubles lower, ComplexDoubles upper) {
   return {narrow(lower.re, upper.re), narrow(lower.im, upper.im)};
 }
 
-// z where a flag is set, else 1 + i: a formula must not see the lanes that it doesn't serve, for
-// the caller may have exceptions unmasked.
-inline ComplexDoubles servedOnly(Longs flags, ComplexDoubles z) {
-  return {select(flags, z.re, splat(1.0)), select(flags, z.im, splat(1.0))};
+// ---- The elements that a formula doesn't serve, as masks ----
+
+// A part has a magnitude that is not in [low, high).
+template <class V>
+inline int outside(ComplexLanes<V> z, LaneType<V> low, LaneType<V> high) {
+  return outside(magnitude(z.re), low, high) | outside(magnitude(z.im), low, high);
 }
 
-// Sets aside the elements that have a part whose magnitude is not in [low, high), and answers them
-// as a mask.
+// Where the control makes a subnormal number 0, it is that here too.
+template <class V>
+inline int neitherZeroNorWithin(V x, LaneType<V> low, LaneType<V> high) {
+  return outside(magnitude(x), low, high) & mask(x != 0);
+}
+template <class V>
+inline int neitherZeroNorWithin(ComplexLanes<V> z, LaneType<V> low, LaneType<V> high) {
+  return neitherZeroNorWithin(z.re, low, high) | neitherZeroNorWithin(z.im, low, high);
+}
+
+// By the bits.
+template <class... V>
+inline int noneIsZero(V... x) {
+  return (beyond(x, fromBits<LaneType<V>>(1)) & ...);
+}
+
+// Puts 1 + i in their place, and answers the mask: a formula must not see them, for the caller may
+// have exceptions unmasked.
+template <class... V>
+[[gnu::always_inline]] inline int setAside(int marked, ComplexLanes<V>&... z) {
+  (setAside(z.re, z.im, marked), ...);
+  return marked;
+}
 template <class V>
 inline int setAsideOutside(ComplexLanes<V>& z, LaneType<V> low, LaneType<V> high) {
-  return setAside(z.re, z.im,
-                  outside(magnitude(z.re), low, high) | outside(magnitude(z.im), low, high));
+  return setAside(outside(z, low, high), z);
 }
+
+template <class V>
+inline ComplexLanes<V> selectByMask(int marked, ComplexLanes<V> yes, ComplexLanes<V> no) {
+  return {selectByMask(marked, yes.re, no.re), selectByMask(marked, yes.im, no.im)};
+}
+
+// Offers the marked lanes to a second fast function, and answers those that are left. Whole arrays
+// of real numbers would be slow by the careful function.
+template <auto kSecond, class V>
+inline int secondTry(int marked, ComplexLanes<V>& w, auto... arguments) {
+  if (!marked) [[likely]]
+    return 0;
+  ComplexLanes<V> other;
+  const int left = kSecond(arguments..., other);
+  w = selectByMask(marked & ~left, other, w);
+  return marked & left;
+}
+
+// ---- The loop ----
 
 // As many elements as a register has lanes, the way they lie in memory.
 template <class V>
@@ -224,11 +264,12 @@ inline void complexBlocks(std::int32_t n, const C* a, C b, C* r, const char* nam
   blocks::runComplex(0, n, r, name, blocks::onParts(fast), careful, a);
 }
 
-// For a function without a formula over lanes.
-template <auto kCareful, AnyComplex C>
-inline void eachElement(std::int32_t n, const C* a, C* r, const char* name = nullptr) {
-  for (std::int32_t i = 0; i < n; ++i)
-    blocks::finishElement(i, r, name, blocks::kCall<kCareful>, a);
+// The same for a careful function that calls scalar routines, under the control that they expect.
+template <auto kFast, auto kCareful>
+inline void elementaryBlocks(Denormals denormals, auto... arguments) {
+  const X87Scope extended(Precision::extended);
+  const MxcsrScope control(denormals);
+  complexBlocks<kFast, kCareful>(arguments...);
 }
 
 }  // namespace rud

@@ -4,6 +4,8 @@
 // in two parts each; outside the window where that works, on the x87 unit. Worst errors
 // measured, in each part: single 0.5 ulp, double 1.35, and 2.2 for divisors near 2^511.
 
+#include <cfloat>
+
 #include "vecmath/complex/products.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/real/roots.h"
@@ -16,7 +18,7 @@ template <AnyComplex C>
 C specialQuotient(C a, C b) {
   constexpr auto kInf = kInfinity<PartOf<C>>;
   if (hasNan(a) && !hasInfinity(a)) return undefined(a, b);
-  if (isOrigin(b)) return scaled(a, copySign(kInf, b.re));
+  if (isOrigin(b)) return scaled(a, 1 / b.re);
   if (isFinite(b)) return scaled(plainProduct<true>(unit(a), b), kInf);
   if (!hasInfinity(b) || hasInfinity(a)) return undefined(a, b);
   // Only the signs of the sums count, but they must not overflow.
@@ -36,19 +38,37 @@ inline C plainQuotient(C a, C b) {
 
 // ---- Single ----
 
-// An infinite or NaN part always shows in the result.
-inline int cDivFast(ComplexFloats a, ComplexFloats b, ComplexFloats& r) {
+inline int cDivRegular(ComplexFloats a, ComplexFloats b, ComplexFloats& r) {
+  const int marked =
+      setAside(outside(a, FLT_MIN, kInfinity<float>) | outside(b, FLT_MIN, kInfinity<float>), a, b);
   r = narrow(plainQuotient(lowerHalf(a), lowerHalf(b)), plainQuotient(upperHalf(a), upperHalf(b)));
-  const auto zeroPart = [](ComplexFloats z) { return either(z.re == 0, z.im == 0); };
-  return mask(either(zeroPart(a), zeroPart(b))) | notFinite(r);
+  return marked | notFinite(r);
 }
 
 // With a zero part it is a true division, so that real numbers get their own quotient.
+template <class C>
+inline C trueQuotient(C a, C b) {
+  const C numerator = plainProduct<true>(a, b);
+  return {numerator.re / squaredSize(b), numerator.im / squaredSize(b)};
+}
+
+inline int cDivWithZero(ComplexFloats a, ComplexFloats b, ComplexFloats& r) {
+  const int marked =
+      setAside(noneIsZero(a.re, a.im, b.re, b.im) | mask(both(b.re == 0, b.im == 0)) |
+                   neitherZeroNorWithin(a, FLT_MIN, kInfinity<float>) |
+                   neitherZeroNorWithin(b, FLT_MIN, kInfinity<float>),
+               a, b);
+  r = narrow(trueQuotient(lowerHalf(a), lowerHalf(b)), trueQuotient(upperHalf(a), upperHalf(b)));
+  return marked;
+}
+
+inline int cDivFast(ComplexFloats a, ComplexFloats b, ComplexFloats& r) {
+  return secondTry<cDivWithZero>(cDivRegular(a, b, r), r, a, b);
+}
+
 Complex<float> cDivElement(Complex<float> a, Complex<float> b) {
   if (!isFinite(a, b) || isOrigin(b)) return specialQuotient(a, b);
-  const Complex<double> numerator = plainProduct<true>(widened(a), widened(b));
-  const double divisor = squaredSize(widened(b));
-  return roundedTo<float>(Complex<double>{numerator.re / divisor, numerator.im / divisor});
+  return roundedTo<float>(trueQuotient(widened(a), widened(b)));
 }
 
 Outcome<Complex<float>> cDivCareful(Complex<float> a, Complex<float> b) {
@@ -80,7 +100,8 @@ inline Sum inverseSquaredSize(ComplexDoubles b) {
   return {inverse, (1 + error) * error * inverse};
 }
 
-inline int zDivFast(const Window& window, ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+inline int zDivInWindow(const Window& window, ComplexDoubles a, ComplexDoubles b,
+                        ComplexDoubles& r) {
   const int marked = window.exclude(a, b);
   const Sum inverse = inverseSquaredSize(b);
   const auto divided = [&](Sum numerator) {
@@ -105,6 +126,17 @@ Z zDivSpecialElement(Z a, Z b) {
   return roundedTo<double>(plainQuotient(Extended{a.re, a.im}, Extended{b.re, b.im}));
 }
 
+// The same over lanes, for real divisors.
+inline int zDivByReal(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+  const int marked =
+      setAside(noneIsZero(b.im) | outside(magnitude(b.re), kLeastFactor, kFactorLimit) |
+                   neitherZeroNorWithin(a, kLeastFactor, kFactorLimit),
+               a, b);
+  const ComplexDoubles zeros = plainProduct<true>(a, b);
+  r = {select(a.re == 0, zeros.re, a.re / b.re), select(a.im == 0, zeros.im, a.im / b.re)};
+  return marked;
+}
+
 Outcome<Z> zDivCareful(const Window& window, Z a, Z b) {
   if (!isRegular(a, b)) return {zDivSpecialElement(timesOne(a), timesOne(b))};
   Extended numerator;
@@ -125,8 +157,9 @@ void zDivKernel(std::int32_t n, const Z* a, const Z* b, Z* r) {
   const Window window = MxcsrScope::flushes() ? kFlushedWindow : kConjugateWindow;
   const auto divide = [&](std::int32_t first, std::int32_t end, bool inPairs) {
     const auto fast = [=](ComplexDoubles x, ComplexDoubles y, ComplexDoubles& quotient) {
-      const int marked = zDivFast(window, x, y, quotient);
-      return marked && inPairs ? withPartners(marked) : marked;
+      const int marked = zDivInWindow(window, x, y, quotient);
+      return secondTry<zDivByReal>(marked && inPairs ? withPartners(marked) : marked, quotient, x,
+                                   y);
     };
     const auto careful = [=](Z x, Z y) { return zDivCareful(window, x, y); };
     blocks::runComplex(first, end, r, "vzDiv", blocks::onParts(fast), careful, a, b);

@@ -16,6 +16,7 @@ inline bool isFinite(AnyComplex auto... z) {
 inline bool hasInfinity(AnyComplex auto z) { return isInfinite(z.re) || isInfinite(z.im); }
 inline bool hasNan(AnyComplex auto z) { return isNan(z.re) || isNan(z.im); }
 inline bool hasZero(AnyComplex auto z) { return isZero(z.re) || isZero(z.im); }
+inline bool isOrigin(AnyComplex auto z) { return isZero(z.re) && isZero(z.im); }
 
 // Every part is finite and not 0. By the bits: a subnormal part counts under any control.
 inline bool isRegular(AnyComplex auto... z) { return isFinite(z...) && !(hasZero(z) || ...); }
@@ -46,18 +47,34 @@ C timesOne(C z) {
   return {z.re * one, z.im * one};
 }
 
-// A routine of scalar/routines.h for elements of either precision: byScalar<ComplexPow>(a, b). As
-// there, a subnormal part of the result raises the underflow flag, even an exact one.
+// a * b or a * conj(b) by the plain formula, for numbers and for lanes.
+template <bool kConjugate = false, class C>
+inline C plainProduct(C a, C b) {
+  if constexpr (kConjugate) {
+    return {a.re * b.re + a.im * b.im, a.im * b.re - a.re * b.im};
+  } else {
+    return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
+  }
+}
+
+// A subnormal part of a result counts as an underflow even where it is exact.
+template <AnyComplex C>
+inline C withUnderflowFlag(C result) {
+  const auto isSubnormal = [](PartOf<C> x) { return isBelowNormal(x) && !isZero(x); };
+  if (isSubnormal(result.re) || isSubnormal(result.im)) [[unlikely]] {
+    std::feraiseexcept(FE_UNDERFLOW);
+  }
+  return result;
+}
+
+// A routine of scalar/routines.h for elements of either precision: byScalar<ComplexPow>(a, b).
 template <auto kRoutine, AnyComplex C, class... More>
 C byScalar(C z, More... more) {
   const Complex<double> wide = kRoutine(widened(z), widened(more)...);
   if constexpr (std::is_same_v<C, Complex<double>>) {
     return wide;
   } else {
-    const C result = roundedTo<float>(wide);
-    const auto isSubnormal = [](float x) { return isBelowNormal(x) && !isZero(x); };
-    if (isSubnormal(result.re) || isSubnormal(result.im)) std::feraiseexcept(FE_UNDERFLOW);
-    return result;
+    return withUnderflowFlag(roundedTo<float>(wide));
   }
 }
 

@@ -3,8 +3,8 @@
 // Double cis is the sine and the cosine of real/trig.h. Single cis finds the quadrant in single
 // precision and evaluates two polynomials on [-pi/4, pi/4] in double.
 //
-// Worst error measured in a part: exponential, single 0.5000 ulp, double 0.504 ulp; cis, single
-// 0.56 ulp, double 0.501 ulp.
+// Worst error measured in a part: exponential, single 0.5000 ulp, double 0.506 ulp; cis, single
+// 0.57 ulp, double 0.501 ulp.
 
 #include "vecmath/complex/exp.h"
 
@@ -18,7 +18,7 @@ namespace {
 
 // Singles that overflow here are not reported; those of the marked lanes are.
 inline int cExpFast(ComplexDoubles z, ComplexDoubles& w) {
-  const int marked = setAside(z.re, z.im, beyond(z.re, kExpLimit) | beyond(z.im, kExpLimit));
+  const int marked = setAside(beyond(z.re, kExpLimit) | beyond(z.im, kExpLimit), z);
   w = expOf<float>(z);
   return marked;
 }
@@ -33,15 +33,12 @@ Outcome<Complex<double>> zExpElement(Complex<double> z) {
 }
 
 void cExpKernel(std::int32_t n, const Complex<float>* a, Complex<float>* r) {
-  const X87Scope extended(Precision::extended);
-  const MxcsrScope control(Denormals::callers);
-  complexBlocks<cExpFast, byScalarWithOverflow<ComplexExp, Complex<float>>>(n, a, r, "vcExp");
+  elementaryBlocks<cExpFast, byScalarWithOverflow<ComplexExp, Complex<float>>>(Denormals::callers,
+                                                                               n, a, r, "vcExp");
 }
 
 void zExpKernel(std::int32_t n, const Complex<double>* a, Complex<double>* r) {
-  const X87Scope extended(Precision::extended);
-  const MxcsrScope control(Denormals::callers);
-  complexBlocks<expFast<double>, zExpElement>(n, a, r, "vzExp");
+  elementaryBlocks<expFast<double>, zExpElement>(Denormals::callers, n, a, r, "vzExp");
 }
 
 // ---- cis ----
@@ -107,7 +104,7 @@ inline int cCisFast(Floats x, ComplexFloats& w) {
     return 0;
   ComplexFloats other;
   const int marked = cisOfAny(x, other);
-  w = {selectByMask(large, other.re, w.re), selectByMask(large, other.im, w.im)};
+  w = selectByMask(large, other, w);
   return marked;
 }
 

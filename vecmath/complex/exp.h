@@ -34,8 +34,7 @@ inline ComplexDoubles expOf(ComplexDoubles z) {
 template <class T>
 inline int expFast(ComplexDoubles z, ComplexDoubles& w) {
   const int marked = setAside(
-      z.re, z.im,
-      beyond(z.re, kExpLimit) | neitherZeroNorWithin(z.im, kExpLeastAngle, trig::kFastLimit));
+      beyond(z.re, kExpLimit) | neitherZeroNorWithin(z.im, kExpLeastAngle, trig::kFastLimit), z);
   w = expOf<T>(z);
   return marked;
 }

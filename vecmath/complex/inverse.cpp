@@ -5,7 +5,7 @@
 // Fairgrieve and Tang, "Implementing the complex arcsine and arccosine functions using exception
 // handling" (1997), whose formulas for the hard regions serve everywhere.
 //
-// Worst error measured in a part: single 0.5000 ulp; double 0.5010 ulp, from the scalar routines.
+// Worst error measured in a part: single 0.5000 ulp; double 0.5011 ulp, from the scalar routines.
 
 #include "vecmath/complex/angle.h"
 #include "vecmath/complex/scalar/routines.h"
@@ -63,10 +63,7 @@ inline Elliptic<N> elliptic(Doubles p, Doubles q) {
 }
 
 struct Inverse {
-  static int unserved(ComplexDoubles z) {
-    return outside(magnitude(z.re), kLeastPart, kPartLimit) |
-           outside(magnitude(z.im), kLeastPart, kPartLimit);
-  }
+  static int unserved(ComplexDoubles z) { return outside(z, kLeastPart, kPartLimit); }
 };
 
 struct Acosh : Inverse {

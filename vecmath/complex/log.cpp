@@ -4,7 +4,7 @@
 // In enhanced performance the angle is one polynomial in the quotient of the smaller and the larger
 // part, and x^2 + y^2 is rounded except near the unit circle.
 //
-// Worst error measured in a part: logarithms, single 0.5000 ulp, double 0.501 ulp; in enhanced
+// Worst error measured in a part: logarithms, single 0.5000 ulp, double 0.503 ulp; in enhanced
 // performance 3800 ulp and 2^24.4 ulp. Argument, double 0.52 ulp, single 0.56 ulp, single with low
 // accuracy 2.2 ulp.
 
@@ -93,16 +93,12 @@ inline int zLnEPCore(ComplexDoubles z, ComplexDoubles& w) {
 // alone.
 template <auto kFast, AnyComplex C>
 void lnKernel(std::int32_t n, const C* a, C* r) {
-  const X87Scope extended(Precision::extended);
-  const MxcsrScope control(Denormals::fromMode);
-  complexBlocks<kFast, byScalar<ComplexLog, C>>(n, a, r);
+  elementaryBlocks<kFast, byScalar<ComplexLog, C>>(Denormals::fromMode, n, a, r);
 }
 
 template <AnyComplex C>
 void log10Kernel(std::int32_t n, const C* a, C* r) {
-  const X87Scope extended(Precision::extended);
-  const MxcsrScope control(Denormals::kept);
-  complexBlocks<log10Fast<PartOf<C>>, byScalar<ComplexLog10, C>>(n, a, r);
+  elementaryBlocks<log10Fast<PartOf<C>>, byScalar<ComplexLog10, C>>(Denormals::kept, n, a, r);
 }
 
 constexpr auto cLnKernel = lnKernel<lnFast<float>, Complex<float>>;

@@ -23,7 +23,7 @@ inline Longs nearUnitCircle(Doubles square) { return magnitude(square - 1.0) < 0
 // a harmless d.
 inline Sum lnNearOne(Longs near, ComplexDoubles z) {
   const auto term = [](Doubles x) { return asNumber<Sum>(x); };
-  const auto [x, y] = servedOnly(near, z);
+  const Doubles x = select(near, z.re, splat(1.0)), y = select(near, z.im, splat(1.0));
   const Sum first = exactSquare(greatest(magnitude(x), magnitude(y)));
   const Sum second = exactSquare(least(magnitude(x), magnitude(y)));
   const Sum lead = exactSum(first.high, second.high);

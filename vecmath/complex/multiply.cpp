@@ -59,6 +59,19 @@ Z productWithZero(Z a, Z b) {
   return {part(a.re, b.re, -a.im, b.im), part(a.im, b.re, a.re, b.im)};
 }
 
+// The same over lanes, where no product underflows.
+template <bool kConjugate>
+inline int productWithZeroFast(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+  const int marked = setAside(noneIsZero(a.re, a.im, b.re, b.im) |
+                                  neitherZeroNorWithin(a, kLeastFactor, kFactorLimit) |
+                                  neitherZeroNorWithin(b, kLeastFactor, kFactorLimit),
+                              a, b);
+  r = plainProduct<kConjugate>(a, b);
+  // The caller's direction must round the negated product. A plain minus would be moved out of it.
+  if constexpr (kConjugate) r.im = a.im * b.re + copySign(a.re, -a.re) * b.im;
+  return marked;
+}
+
 // Here no product of heads and tails is subnormal, and no sum overflows.
 constexpr Window kMulWindow = {0x1p-459, 0x1.6a09ep510};
 
@@ -73,13 +86,16 @@ inline Sum fullSum(Sum p, Sum q) {
   return {sum.high, sum.low + (highs.low + lows.low)};
 }
 
-inline int zMulFast(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+inline int zMulInWindow(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
   const int marked = kMulWindow.exclude(a, b);
   const Factor x = factor(a.re), y = factor(a.im), c = factor(b.re), d = factor(b.im);
   const Sum yd = exactProduct(y, d);
   r = {rounded(fullSum(exactProduct(x, c), {-yd.high, -yd.low})),
        rounded(fullSum(exactProduct(y, c), exactProduct(x, d)))};
   return marked;
+}
+inline int zMulFast(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+  return secondTry<productWithZeroFast<false>>(zMulInWindow(a, b, r), r, a, b);
 }
 
 // (high + low) * 2^exponent. The largest subnormal results are rounded from two parts, of which the
@@ -132,11 +148,14 @@ void zMulKernel(std::int32_t n, const Z* a, const Z* b, Z* r) {
   complexBlocks<zMulFast, zMulElement>(n, a, b, r, "vzMul");
 }
 
-inline int zMulByConjFast(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+inline int zMulByConjInWindow(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
   const int marked = kConjugateWindow.exclude(a, b);
   const auto product = conjugateProduct(a, b);
   r = {rounded(product.re), rounded(product.im)};
   return withPartners(marked);
+}
+inline int zMulByConjFast(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& r) {
+  return secondTry<productWithZeroFast<true>>(zMulByConjInWindow(a, b, r), r, a, b);
 }
 
 // An element that is marked for its partner's sake has its last sums done on the x87 unit.

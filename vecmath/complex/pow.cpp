@@ -20,24 +20,24 @@ template <class T>
 inline int powFast(ComplexDoubles a, ComplexDoubles b, ComplexDoubles& w) {
   ComplexDoubles ln;
   int marked = lnFast<T>(a, ln);
-  marked |= setAside(b.re, b.im, beyond(b.re, kExponentLimit) | beyond(b.im, kExponentLimit));
-  marked |= expFast<T>({b.re * ln.re - b.im * ln.im, b.re * ln.im + b.im * ln.re}, w);
+  marked |= setAside(beyond(b.re, kExponentLimit) | beyond(b.im, kExponentLimit), b);
+  marked |= expFast<T>(plainProduct(b, ln), w);
   if constexpr (std::is_same_v<T, float>) {
     marked |= deliver(w.re, w.re) | deliver(w.im, w.im);
-    setAside(w.re, w.im, marked);  // what stands in for an element may overflow as a single
+    setAside(marked, w);  // what stands in for an element may overflow as a single
   }
   return marked;
 }
 
 // The way to a power that is 0, as in 0^2, may lead through infinities and NaNs. Their exceptions
-// are held back, and raised only with a result that isn't finite.
+// are held back, and raised only where numbers have a result that isn't finite.
 Complex<double> powWithoutNeedlessFlags(Complex<double> a, Complex<double> b) {
   const auto isHuge = [](double x) { return magnitudeBits(x) >= bits(kExponentLimit); };
-  if (!(isZero(a.re) && isZero(a.im)) && !isHuge(b.re) && !isHuge(b.im)) return ComplexPow(a, b);
+  if (isFinite(a) && !isOrigin(a) && !isHuge(b.re) && !isHuge(b.im)) return ComplexPow(a, b);
   std::fenv_t before;
   std::feholdexcept(&before);
   const Complex<double> w = ComplexPow(a, b);
-  if (isFinite(w)) {
+  if (isFinite(w) || hasNan(a) || hasNan(b)) {
     std::fesetenv(&before);
   } else {
     std::feupdateenv(&before);
@@ -49,10 +49,9 @@ Complex<double> powWithoutNeedlessFlags(Complex<double> a, Complex<double> b) {
 template <AnyComplex C, class Exponent>
 void powKernel(std::int32_t n, const C* a, Exponent b, C* r) {
   constexpr const char* kNames[2][2] = {{"vcPowx", "vcPow"}, {"vzPowx", "vzPow"}};
-  const X87Scope extended(Precision::extended);
-  const MxcsrScope control(Denormals::kept);
-  complexBlocks<powFast<PartOf<C>>, byScalarWithOverflow<powWithoutNeedlessFlags, C, C>>(
-      n, a, b, r, kNames[std::is_same_v<C, Complex<double>>][std::is_pointer_v<Exponent>]);
+  elementaryBlocks<powFast<PartOf<C>>, byScalarWithOverflow<powWithoutNeedlessFlags, C, C>>(
+      Denormals::kept, n, a, b, r,
+      kNames[std::is_same_v<C, Complex<double>>][std::is_pointer_v<Exponent>]);
 }
 
 }  // namespace

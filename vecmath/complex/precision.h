@@ -1,4 +1,4 @@
-// For the circular and hyperbolic functions and their inverses: one formula for both precisions.
+// For the elementary functions: one formula for both precisions.
 //
 // A formula is a template over its numbers: Doubles for single precision, Sums for double. Either
 // way its results have bits to spare. The few Sums that lie too near the middle between two doubles
@@ -74,10 +74,6 @@ inline Sum turnedBy(Sum x, Doubles sign) { return {turnedBy(x.high, sign), turne
 
 // ---- The lanes that are left to the scalar routine, as masks ----
 
-inline int neitherZeroNorWithin(Doubles x, double low, double high) {
-  return outside(magnitude(x), low, high) & mask(x != 0);
-}
-
 // Singles that overflow or underflow need their flags and reports.
 inline int deliver(Doubles x, Doubles& result) {
   result = x;
@@ -109,16 +105,14 @@ struct Turned {
 
 template <class F, class N>
 inline int byFormula(ComplexDoubles z, ComplexDoubles& w) {
-  const int unserved = setAside(z.re, z.im, F::unserved(z));
+  const int unserved = setAside(F::unserved(z), z);
   const ComplexLanes<N> value = F::template formula<N>(z);
   return unserved | deliver(value.re, w.re) | deliver(value.im, w.im);
 }
 
 template <class F, auto kCareful, AnyComplex C>
 inline void runFormula(std::int32_t n, const C* a, C* r, const char* name = nullptr) {
-  const X87Scope extended(Precision::extended);
-  const MxcsrScope control(Denormals::kept);
-  complexBlocks<byFormula<F, NumberFor<PartOf<C>>>, kCareful>(n, a, r, name);
+  elementaryBlocks<byFormula<F, NumberFor<PartOf<C>>>, kCareful>(Denormals::kept, n, a, r, name);
 }
 
 // The kernel of a function that reports nothing.

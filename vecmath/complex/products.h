@@ -63,10 +63,6 @@ inline ComplexLanes<long double> extendedFirstLane(ComplexLanes<Sum> z) {
 struct Window {
   double low, high;
 
-  Longs holds(ComplexDoubles z) const {
-    const Doubles re = magnitude(z.re), im = magnitude(z.im);
-    return both(least(re, im) >= low, both(re < high, im < high));
-  }
   bool holds(Complex<double> z) const {
     const auto inside = [&](double x) {
       return magnitudeBits(x) >= bits(low) && magnitudeBits(x) < bits(high);
@@ -75,13 +71,8 @@ struct Window {
   }
 
   // Takes the elements with a part outside out of a formula's sight, and answers them as a mask.
-  int exclude(auto&... z) const {
-    Longs inside = ~Longs{};
-    ((inside = both(inside, holds(z))), ...);
-    const int marked = maskNot(inside);
-    if (marked) [[unlikely]]
-      ((z = servedOnly(inside, z)), ...);
-    return marked;
+  int exclude(ComplexDoubles& a, ComplexDoubles& b) const {
+    return setAside(outside(a, low, high) | outside(b, low, high), a, b);
   }
 };
 
@@ -93,30 +84,18 @@ inline int withPartners(int marked) {
   return marked | (marked & 0x5555) << 1 | (marked >> 1 & 0x5555);
 }
 
+// Products and quotients of two numbers between these limits are normal numbers.
+constexpr double kLeastFactor = 0x1p-500, kFactorLimit = 0x1p500;
+
 // The lanes where a part is infinite or a NaN.
 inline int notFinite(ComplexFloats z) {
   constexpr std::int32_t kExponent = kInfinityBits<float>;
   return mask(either((bits(z.re) & kExponent) == kExponent, (bits(z.im) & kExponent) == kExponent));
 }
 
-// a * b or a * conj(b) by the plain formula, for numbers and for lanes.
-template <bool kConjugate, class C>
-inline C plainProduct(C a, C b) {
-  if constexpr (kConjugate) {
-    return {a.re * b.re + a.im * b.im, a.im * b.re - a.re * b.im};
-  } else {
-    return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
-  }
-}
-
 template <AnyComplex C>
 C scaled(C z, PartOf<C> by) {
   return {z.re * by, z.im * by};
-}
-
-template <AnyComplex C>
-bool isOrigin(C z) {
-  return isZero(z.re) && isZero(z.im);
 }
 
 // The direction of an infinite number: 1 for an infinite part and 0 for any other, with its sign.

@@ -21,7 +21,7 @@ inline ComplexDoubles rootFromParts(ComplexDoubles z, Doubles larger, Doubles sm
   return {select(left, smaller, larger), copySign(select(left, larger, smaller), z.im)};
 }
 
-inline int cSqrtFast(ComplexDoubles z, ComplexDoubles& w) {
+inline int cSqrtRegular(ComplexDoubles z, ComplexDoubles& w) {
   const int marked = setAsideOutside(z, FLT_MIN, kInfinity<double>);
   const Doubles x = magnitude(z.re), y = magnitude(z.im);
   const Doubles larger = squareRoot(0.5 * (squareRoot(x * x + y * y) + x));
@@ -29,7 +29,7 @@ inline int cSqrtFast(ComplexDoubles z, ComplexDoubles& w) {
   return marked;
 }
 
-inline int zSqrtFast(ComplexDoubles z, ComplexDoubles& w) {
+inline int zSqrtRegular(ComplexDoubles z, ComplexDoubles& w) {
   // Between these limits the low parts of the squares are normal numbers.
   const int marked = setAsideOutside(z, 0x1p-450, 0x1p450);
   const Doubles x = magnitude(z.re), y = magnitude(z.im);
@@ -46,14 +46,27 @@ inline int zSqrtFast(ComplexDoubles z, ComplexDoubles& w) {
   return marked;
 }
 
+// Real numbers get the root that the real function gives them.
+inline int rootOfReal(ComplexDoubles z, ComplexDoubles& w) {
+  const int marked =
+      setAside(noneIsZero(z.im) | outside(magnitude(z.re), DBL_MIN, kInfinity<double>), z);
+  w = rootFromParts(z, squareRoot(magnitude(z.re)), Doubles{});
+  return marked;
+}
+
+template <auto kRegular>
+inline int sqrtFast(ComplexDoubles z, ComplexDoubles& w) {
+  return secondTry<rootOfReal>(kRegular(z, w), w, z);
+}
+
 void cSqrtKernel(std::int32_t n, const Complex<float>* a, Complex<float>* r) {
   const X87Scope extended(Precision::extended);
-  complexBlocks<cSqrtFast, byScalar<ComplexSqrt, Complex<float>>>(n, a, r);
+  complexBlocks<sqrtFast<cSqrtRegular>, byScalar<ComplexSqrt, Complex<float>>>(n, a, r);
 }
 
 void zSqrtKernel(std::int32_t n, const Complex<double>* a, Complex<double>* r) {
   const X87Scope extended(Precision::extended, X87Scope::Rounding::callers);
-  complexBlocks<zSqrtFast, ComplexSqrt>(n, a, r);
+  complexBlocks<sqrtFast<zSqrtRegular>, ComplexSqrt>(n, a, r);
 }
 
 }  // namespace

@@ -7,8 +7,7 @@
 // Nothing cancels there, so each part is as good as its factors. The circular functions are the
 // same after a quarter turn.
 //
-// Worst error measured in a part: single 0.5000 ulp; double 0.5008 ulp, and 0.5015 for the
-// tangents, both from the scalar routines.
+// Worst error measured in a part: single 0.5000 ulp; double 0.5009 ulp, from the scalar routines.
 
 #include "vecmath/real/trig.h"
 

@@ -84,12 +84,13 @@ Complex<double> ComplexTanh(Complex<double> z) {
     return {noAngle(y), noAngle(y)};
   }
   if (isZero(x)) return result(x, ScalarTanL(y));
-  const auto [sin, cos] = sinCos(y);
-  if (isInfinite(x)) return result(copySign(1.0, x), std::copysign(0.0L, sin * cos));
+  // In two parts: the roundings of six extended operations would show in a double.
+  const auto [sin, cos] = wide::circular(y);
+  if (isInfinite(x)) return result(copySign(1.0, x), std::copysign(0.0L, rounded(sin * cos)));
   const auto [sinh, cosh] =
-      sinhCosh(std::fabs(x) < kTanhSaturated ? x : copySign(kTanhSaturated, x));
-  const long double divisor = sinh * sinh + cos * cos;
-  return result(sinh * cosh / divisor, sin * cos / divisor);
+      wide::hyperbolic(std::fabs(x) < kTanhSaturated ? x : copySign(kTanhSaturated, x));
+  const wide::Number divisor = sinh * sinh + cos * cos;
+  return result(rounded(quotient(sinh * cosh, divisor)), rounded(quotient(sin * cos, divisor)));
 }
 
 Complex<double> ComplexCos(Complex<double> z) { return ComplexCosh(timesI(z, NanSign::cleared)); }

@@ -7,6 +7,8 @@
 
 #include <cmath>
 
+#include "vecmath/complex/scalar/wide.h"
+
 namespace rud {
 
 inline long double ScalarFabsL(long double x) { return std::fabs(x); }
@@ -37,5 +39,14 @@ long double ScalarAtan2L(long double y, long double x);
 long double ScalarAtanL(long double x);
 long double ScalarAsinL(long double x);
 long double ScalarAcosL(long double x);
+
+// Sine and cosine before they are rounded, for results that 64 bits would not serve.
+namespace wide {
+struct Pair {
+  Number odd, even;
+};
+Pair circular(double x);         // for finite x
+Pair hyperbolic(long double x);  // for |x| < 700
+}  // namespace wide
 
 }  // namespace rud

@@ -55,19 +55,17 @@ inline long double scaledExp(long double x, int twos) {
   return result;
 }
 
-// e^x / 2 for |x| < kOneSided.
+// e^x / 2 where a double can hold it.
 inline Number halfExp(const Reduced& x) {
   const Number significand = x.significand();
   const double scale = powerOfTwo<double>(x.exponent() - 1);
   return {significand.high * scale, significand.low * scale};
 }
 
-struct Hyperbolic {
-  Number sinh, cosh;
-};
+}  // namespace
 
-// For kTiny <= |x| < kOneSided.
-inline Hyperbolic hyperbolic(long double x) {
+wide::Pair wide::hyperbolic(long double x) {
+  if (std::fabs(x) < kTiny) return {{x}, {1}};
   if (std::fabs(x) < kSeriesLimit) {
     const long double s = x * x;
     const long double odd = 1.0 / 120 + s * (1.0 / 5040 + s * (1.0 / 362880 + s / 39916800));
@@ -78,8 +76,6 @@ inline Hyperbolic hyperbolic(long double x) {
   const Number rising = halfExp(reduced), falling = halfExp(-reduced);
   return {rising + -falling, rising + falling};
 }
-
-}  // namespace
 
 long double ScalarExpL(long double x) {
   if (!std::isfinite(x)) return std::isinf(x) && x < 0 ? 0 : x + x;
@@ -92,13 +88,10 @@ void ScalarSinhCoshL(long double x, long double* sinhOut, long double* coshOut) 
   if (!std::isfinite(x)) {
     *sinhOut = x + x;
     *coshOut = x * x;
-  } else if (size < kTiny) {
-    *sinhOut = x;
-    *coshOut = 1;
   } else if (size < kOneSided) {
-    const Hyperbolic both = hyperbolic(x);
-    *sinhOut = rounded(both.sinh);
-    *coshOut = rounded(both.cosh);
+    const auto [sinh, cosh] = hyperbolic(x);
+    *sinhOut = std::copysign(rounded(sinh), x);  // keeps -0
+    *coshOut = rounded(cosh);
   } else {
     *coshOut = scaledExp(size, -1);
     *sinhOut = std::copysign(*coshOut, x);
@@ -121,8 +114,8 @@ long double ScalarTanhL(long double x) {
   if (std::isnan(x)) return x + x;
   if (std::fabs(x) < kTiny) return x;
   if (std::fabs(x) >= kOneSided) return std::copysign(1.0L, x);
-  const Hyperbolic both = hyperbolic(x);
-  return rounded(quotient(both.sinh, both.cosh));
+  const auto [sinh, cosh] = hyperbolic(x);
+  return rounded(quotient(sinh, cosh));
 }
 
 }  // namespace rud

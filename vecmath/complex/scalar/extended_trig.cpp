@@ -17,12 +17,10 @@ constexpr double kTiny = 0x1p-40;  // below: x^2 is lost beside 1
 // Less than 2^20 steps: their products with the first two parts of kAngleStep are exact.
 constexpr double kLarge = 0x1p15;
 
-struct Circular {
-  Number sine, cosine;
-};
+}  // namespace
 
-// For finite x.
-inline Circular circular(double x) {
+wide::Pair wide::circular(double x) {
+  if (std::fabs(x) < kTiny) return {{x}, {1}};
   double angle[2] = {x, 0};
   const int quarters = std::fabs(x) < kLarge ? 0 : TrigReduceLarge(x, angle);
   const int k = nearInteger(angle[0] * trig::kStepsPerUnit);
@@ -50,18 +48,13 @@ inline Circular circular(double x) {
   return {sineAfter(k + 32 * quarters), sineAfter(k + 32 * quarters + 32)};
 }
 
-}  // namespace
-
 void ScalarSinCosL(double x, long double* sinOut, long double* cosOut) {
   if (!std::isfinite(x)) {
     *sinOut = *cosOut = undefinedAt(x);
-  } else if (std::fabs(x) < kTiny) {
-    *sinOut = x;
-    *cosOut = 1;
   } else {
-    const Circular both = circular(x);
-    *sinOut = rounded(both.sine);
-    *cosOut = rounded(both.cosine);
+    const auto [sine, cosine] = circular(x);
+    *sinOut = isZero(x) ? x : rounded(sine);
+    *cosOut = rounded(cosine);
   }
 }
 
@@ -80,8 +73,8 @@ long double ScalarCosL(double x) {
 long double ScalarTanL(double x) {
   if (!std::isfinite(x)) return undefinedAt(x);
   if (std::fabs(x) < kTiny) return x;
-  const Circular both = circular(x);
-  return rounded(quotient(both.sine, both.cosine));
+  const auto [sine, cosine] = circular(x);
+  return rounded(quotient(sine, cosine));
 }
 
 }  // namespace rud

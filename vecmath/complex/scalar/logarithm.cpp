@@ -55,8 +55,7 @@ Complex<double> ComplexLog10(Complex<double> z) {
 }
 
 Complex<double> ComplexPow(Complex<double> a, Complex<double> b) {
-  const Complex<double> ln = ComplexLog(a);
-  return ComplexExp({b.re * ln.re - b.im * ln.im, b.re * ln.im + b.im * ln.re});
+  return ComplexExp(plainProduct(b, ComplexLog(a)));
 }
 
 Complex<double> ComplexSqrt(Complex<double> z) {

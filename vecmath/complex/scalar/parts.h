@@ -1,22 +1,14 @@
 // What the scalar complex routines share: the rounding of a result, NaNs, and quarter turns.
 #pragma once
 
-#include <cfenv>
-
 #include "vecmath/complex/elements.h"
 #include "vecmath/complex/scalar/routines.h"
 #include "vecmath/lanes/bits.h"
 
 namespace rud::parts {
 
-// The result of a routine. A subnormal part counts as an underflow even where it is exact.
 inline Complex<double> result(long double re, long double im) {
-  const Complex<double> z = {static_cast<double>(re), static_cast<double>(im)};
-  const auto isSubnormal = [](double x) { return isBelowNormal(x) && !isZero(x); };
-  if (isSubnormal(z.re) || isSubnormal(z.im)) [[unlikely]] {
-    std::feraiseexcept(FE_UNDERFLOW);
-  }
-  return z;
+  return withUnderflowFlag(Complex<double>{static_cast<double>(re), static_cast<double>(im)});
 }
 
 // Two quiet NaNs for an argument with a NaN part: each part's own where it has one.

@@ -8,11 +8,10 @@
 // - x87: 64 bits and rounding to nearest, that is X87Scope(Precision::extended). ComplexSqrt alone
 //   also serves under another direction, and then rounds its result that way.
 // - MXCSR: rounding to nearest, except for ComplexSqrt, which doesn't depend on it. Flushing
-// touches
-//   only the four products of ComplexPow: everywhere else subnormal arguments count, and subnormal
-//   results are delivered.
+//   touches only the four products of ComplexPow: everywhere else subnormal arguments count, and
+//   subnormal results are delivered.
 //
-// The worst error measured in a part is 0.5008 ulp, and 0.5015 for the tangents.
+// The worst error measured in a part is 0.5011 ulp.
 #pragma once
 
 #include "vecmath/frame/report.h"

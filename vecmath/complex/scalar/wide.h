@@ -55,6 +55,11 @@ inline Number operator+(Number a, Number b) {
 // The same number, its high part the long double nearest to it.
 inline Number normalized(Number x) { return orderedSum(x.high, x.low); }
 
+inline Number operator*(Number a, Number b) {
+  const Number x = split(a.high), y = split(b.high);
+  return {x.high * y.high, x.high * (y.low + b.low) + (x.low + a.low) * rounded(b)};
+}
+
 // n / d: 31 bits, and the correction that their remainder gives.
 inline Number quotient(Number n, Number d) {
   const long double reciprocal = 1 / rounded(d), head = split(rounded(n) * reciprocal).high;
