@@ -116,6 +116,10 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
       put(kSum + k, W * values[k]);
     }
 
+    // What nobody asked for must not raise an exception, which the caller may have unmasked.
+    constexpr Estimates kCentral = of(kCentral2, kCentral3, kCentral4);
+    if (!(needed & (kCentral | kCentral << kSum | of(kKurtosis, kSkewness, kVariation)))) continue;
+
     // The unbiased variance has another divisor than the other moments.
     const T m = values[kMean], r2 = values[kRaw2], r3 = values[kRaw3], r4 = values[kRaw4];
     T c2 = values[kCentral2], c3 = values[kCentral3], c4 = values[kCentral4];
@@ -138,9 +142,9 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
     put(kCentral2, c2);
     put(kCentral3, c3);
     put(kCentral4, c4);
-    put(kKurtosis, c4 / (c2 * c2) - 3);
-    put(kSkewness, skewness(c2, c3));
-    put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
+    if (has(needed, kKurtosis)) put(kKurtosis, c4 / (c2 * c2) - 3);
+    if (has(needed, kSkewness)) put(kSkewness, skewness(c2, c3));
+    if (has(needed, kVariation)) put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
   }
 }
 

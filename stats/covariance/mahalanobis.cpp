@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "core/memory.h"
+#include "platform/processor.h"
 
 namespace rud {
 namespace {
@@ -13,7 +14,7 @@ namespace {
 // Measures kVectors vectors of kLanes observations at a time, as long as they fit the scratch and
 // so many are left. Returns the first observation that it didn't take.
 template <int kLanes, int kVectors, class T>
-Index measureTiles(const Metric<T>& metric, const T* x, Steps steps, Index first, Index end,
+[[gnu::always_inline]] inline Index measureTiles(const Metric<T>& metric, const T* x, Steps steps, Index first, Index end,
                    T* distances, std::span<T> scratch) {
   typedef T Vector __attribute__((vector_size(kLanes * sizeof(T)), aligned(alignof(T))));
   constexpr Index kTile = kLanes * kVectors;
@@ -43,6 +44,14 @@ Index measureTiles(const Metric<T>& metric, const T* x, Steps steps, Index first
     for (Index i = 0; i < kTile; ++i) distances[i] = std::sqrt(distances[i]);
   }
   return first;
+}
+
+// So many sums at once hide the latency of an addition.
+constexpr int kChains = 8;
+
+template <class T>
+[[gnu::target("avx2")]] Index measureWideTiles(const Metric<T>& metric, const T* x, Steps steps, Index first, Index end, T* distances, std::span<T> scratch) {
+  return measureTiles<kDistanceTile<T> / kChains, kChains>(metric, x, steps, first, end, distances, scratch);
 }
 
 template <class T>
@@ -81,8 +90,10 @@ std::int32_t distancesOfTask(const SSTask* record) {
 template <class T>
 void mahalanobis(const Metric<T>& metric, const T* x, Steps steps, Index first, Index end,
                  T* distances, std::span<T> scratch) {
-  constexpr int kLanes = 16 / sizeof(T), kVectors = kDistanceTile<T> / kLanes;
-  Index i = measureTiles<kLanes, kVectors>(metric, x, steps, first, end, distances, scratch);
+  constexpr int kLanes = 16 / sizeof(T);
+  Index i = first;
+  if (vectorBytes >= 32) i = measureWideTiles(metric, x, steps, i, end, distances, scratch);
+  i = measureTiles<kLanes, kChains>(metric, x, steps, i, end, distances + (i - first), scratch);
   i = measureTiles<kLanes, 1>(metric, x, steps, i, end, distances + (i - first), scratch);
   measureTiles<1, 1>(metric, x, steps, i, end, distances + (i - first), scratch);
 }
