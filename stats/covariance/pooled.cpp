@@ -141,6 +141,12 @@ struct Data {
 
   double weightOf(Index i) const { return weights ? weights[i] : 1; }
 
+  // Asks for the observations from first to before end, where they stand together.
+  void prefetch(Index first, Index end) const {
+    if (steps.variable != 1) return;
+    for (Index k = first * p; k < end * p; k += 64 / sizeof(T)) __builtin_prefetch(x + k);
+  }
+
   void fetch(Index i, double* values) const {
     const T* const observation = x + i * steps.observation;
     if (steps.variable == 1 && std::ssize(variables) == p) {
@@ -264,10 +270,16 @@ void sumSideBySide(const Data<T>& data, Index count, Members* members, Sums* sum
     members[k] = {std::ranges::find_if(members[k], positive), members[k].end()};
   }
   const auto nextOf = [](Members list) { return list.empty() ? INT32_MAX : list.front(); };
-  for (;;) {
+  for (Index asked = 0;;) {
     Members* const list = std::ranges::min_element(members, members + count, {}, nextOf);
     if (list->empty()) break;
     const Index taken = std::min(std::ssize(*list), kBatch);
+    // The processor can't foresee the members of a group, but others will use what lies between.
+    const Index ahead = (*list)[std::min(std::ssize(*list), 2 * kBatch) - 1];
+    if (ahead - list->front() < 4 * kBatch * count) {
+      data.prefetch(std::max<Index>(asked, list->front()), ahead);
+      asked = std::max(asked, ahead);
+    }
     takeIn(data, list->first(taken), sums[list - members], batch);
     *list = list->subspan(taken);
   }

@@ -74,7 +74,8 @@ template <class T>
 bool openSegments(State& state, Index count) {
   while (count > state.room()) {
     if (state.accuracy < kFinestAccuracy) return false;
-    const Segment segment = Segment::numbered(state.opened, state.room(), static_cast<T>(state.accuracy));
+    const Segment segment =
+        Segment::numbered(state.opened, state.room(), static_cast<T>(state.accuracy));
     auto blocks = Block<T>::take(state.included, segment.blockSize);
     auto rows = Block<Tuple<T>>::take(state.included, segment.rows(), segment.levelSize());
     if (!blocks || !rows) return false;

@@ -78,8 +78,9 @@ T valueAtOrder(const Tuple<T>* summary, Index size, T order, Index count) {
 struct Segment {
   std::int64_t start, length, blockSize;
 
-  // The accuracy is at least 2^-30, and the start below 2^31. Boundaries are formed in the precision
-  // of the values and by the rounding direction of the moment, so they give only the length.
+  // The accuracy is at least 2^-30, and the start below 2^31. Boundaries are formed in the
+  // precision of the values and by the rounding direction of the moment, so they give only the
+  // length.
   template <class T>
   static Segment numbered(int number, std::int64_t start, T accuracy) {
     const T r = 1 / accuracy;

@@ -62,7 +62,9 @@ std::int32_t crossings(const Variables<T>& data, const T* weights, T order, T* q
   T *const values = work.get(), *const carried = values + n;
   // Sums of 0.1 or 1 / n would miss the equalities that give the ordinary median; those of 1 don't.
   const bool alike = !weights || areAlike(weights, n);
-  const auto weightOf = [=](Index i) -> T { return alike ? !weights || weights[i] != 0 : weights[i]; };
+  const auto weightOf = [=](Index i) -> T {
+    return alike ? !weights || weights[i] != 0 : weights[i];
+  };
   Sum total = 0;
   for (Index i = 0; i < n; ++i) total += weightOf(i);
   for (Index j = 0; j < data.p; ++j) {

@@ -127,7 +127,8 @@ TYPED_TEST(StreamQuantiles, PortionsQueriesAndThreadsHaveNoEffect) {
 TYPED_TEST(StreamQuantiles, TheRoundingDirectionMayChangeBetweenPortions) {
   using T = TypeParam;
   const Table<T> table = oneTo<T>(1000);
-  for (const auto& [first, second] : {std::pair{FE_UPWARD, FE_DOWNWARD}, {FE_DOWNWARD, FE_UPWARD}}) {
+  for (const auto& [first, second] :
+       {std::pair{FE_UPWARD, FE_DOWNWARD}, {FE_DOWNWARD, FE_UPWARD}}) {
     StreamTask<T> stream(1, 0.006);
     std::fesetround(first);
     EXPECT_EQ(stream.feed(table.part(0, 5)), SsStatusOk);
