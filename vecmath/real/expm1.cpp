@@ -16,12 +16,14 @@ constexpr float kSingleOverflow = 0x1.62e430p+6f;
 constexpr float kLowest = -100;  // from here on down the result is -1
 
 inline int expm1Fast(Doubles x, Doubles& y) {
+  const int marked = setAside(x, outside(x, -kInfinity<double>, kFastLimit));
   y = copySign(rounded(expm1Double(greatest(splat(double{kLowest}), x))), x);
-  return maskNot(x < kFastLimit);
+  return marked;
 }
 inline int expm1Fast(Floats x, Floats& y) {
+  const int marked = setAside(x, outside(x, -kInfinity<float>, kSingleOverflow));
   y = copySign(inDoubles(greatest(splat(kLowest), x), expm1Single), x);
-  return maskNot(x < kSingleOverflow);
+  return marked;
 }
 
 Outcome<double> expm1Careful(double x) {
@@ -40,7 +42,8 @@ template <class T>
 RUD_LOOP void expm1Loop(std::int32_t n, const T* a, T* r) {
   unaryBlocks(
       n, a, r, sizeof(T) == 4 ? "vsExpm1" : "vdExpm1",
-      [](Lanes<T> x, Lanes<T>& y) { return expm1Fast(x, y); }, [](T x) { return expm1Careful(x); });
+      [](Lanes<T> x, Lanes<T>& y) { return expm1Fast(x, y); },
+      [](T x) { return flagged(expm1Careful(x)); });
 }
 
 template <class T>

@@ -22,8 +22,6 @@ namespace gamma {
 
 namespace {
 
-bool isNegativeInteger(double x) { return x < 0 && std::trunc(x) == x; }
-
 // ---- Logarithm ----
 
 // Below this, results for negative arguments have lost too much in the sum.
@@ -62,12 +60,13 @@ struct LnGamma {
   static constexpr T kOverflow = kDouble ? 0x1.754d9278b51a8p+1014 : 0x1.895f1cp+121;
 
   static int fast(Lanes<T> x, Lanes<T>& y) {
+    const int huge = setAside(x, beyond(x, kOverflow));
     y = lnGammaOf(x);
-    const int marked = outside(x, std::numeric_limits<T>::min(), kOverflow);
+    const int marked = mask(x < std::numeric_limits<T>::min());
     if (!marked) [[likely]]
-      return 0;
+      return huge;
     // Of the negative arguments only the poles and the neighbours of the zeros.
-    return marked & ~(mask(x < T{0}) & ~outside(magnitude(y), T{kNearZero}, kInfinity<T>));
+    return huge | (marked & ~(mask(x < T{0}) & ~outside(magnitude(y), kNearZero, kInfinity<T>)));
   }
 
   static Outcome<T> careful(T x) {
@@ -115,12 +114,15 @@ struct DoubleGamma {
   static constexpr double kOverflow = 0x1.573fae561f648p+7, kUnderflow = -185, kTiny = 0x1p-1024;
 
   static int fast(Doubles x, Doubles& y) {
-    const Sum parts = lnGamma<gamma::Exact>(x);
+    const int far = setAside(x, beyond(x, 256));
+    Sum parts = lnGamma<gamma::Exact>(x);
+    // Beyond this results may be subnormal or infinite.
+    const int marked = setAside(parts.high, parts.low, beyond(rounded(parts), 700));
     const Sum ln = exactSum(parts.high, parts.low);
     const auto [pattern, rest] = expOf(ln);
     const auto scale = (Doubles)pattern;
     y = withSign(scale + scale * rest, x);
-    return outside(ln.high, -700, 700);  // beyond it results may be subnormal or infinite
+    return far | marked;
   }
 
   static Outcome<double> careful(double x) {
@@ -131,7 +133,10 @@ struct DoubleGamma {
     if (x >= kOverflow || std::fabs(x) <= kTiny) {
       return {copySign(kInfinity<double>, x), VecStatusOverflow};
     }
-    if (x < kUnderflow) return {withSign(0.0, x)};  // not reported, other than in single precision
+    if (x < kUnderflow) {  // not reported, other than in single precision
+      raiseFlagOf(VecStatusUnderflow);
+      return {withSign(0.0, x)};
+    }
     const X87Scope extended(Precision::extended);
     return {gammaAtTheEnds(x)};
   }
@@ -142,8 +147,13 @@ struct SingleGamma {
   static constexpr float kOverflow = 0x1.18522p+5f, kUnderflow = -43;
 
   static int fast(Floats x, Floats& y) {
-    y = inDoubles(x, [](Doubles x) { return withSign(expDouble(lnGamma<gamma::Single>(x)), x); });
-    return outside(x, kUnderflow, kOverflow) | (maskNot(magnitude(y) < kInfinity<float>));
+    const int far = setAside(x, outside(x, kUnderflow, kOverflow));
+    Doubles lower = lnGamma<gamma::Single>(lowerHalf(x)),
+            upper = lnGamma<gamma::Single>(upperHalf(x));
+    const int poles = setAside(lower, beyond(lower, 700)) | setAside(upper, beyond(upper, 700))
+                                                                << kLanes<double>;
+    y = narrow(withSign(expDouble(lower), lowerHalf(x)), withSign(expDouble(upper), upperHalf(x)));
+    return far | poles | beyond(y, kInfinity<float>);
   }
 
   static Outcome<float> careful(float x) {

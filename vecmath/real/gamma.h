@@ -24,6 +24,8 @@ namespace rud {
 // zeros. Expects nearest rounding, subnormal numbers kept and the x87 precision set to extended.
 double lnGamma(double x);
 
+inline bool isNegativeInteger(double x) { return x < 0 && std::trunc(x) == x; }
+
 // Gamma is negative between -1 and 0, between -3 and -2 and so on.
 inline bool isGammaNegative(double x) { return x < 0 && std::fmod(x, 2) > -1; }
 
@@ -37,7 +39,7 @@ namespace gamma {
 
 constexpr double kHalfLn2Pi = 0.91893853320467274178;
 
-// The rows of two arguments. The base of a row is the argument rounded to three bits of fraction.
+// The rows of the lanes. The base of a row is the argument rounded to three bits of fraction.
 template <int kColumns>
 struct Rows {
   static constexpr int kFirstRow = bits(1.0 / 16) >> 49;
@@ -128,10 +130,10 @@ typename Accuracy::Value ofPositive(Doubles x, Doubles up) {
   const Doubles z = x + up;
   const Longs inRows = z < 256.0;
   if (!maskNot(inRows)) return Accuracy::ofRows(z, x, up);
-  const auto large = Accuracy::ofLarge(x, up);
-  if (!mask(inRows)) return large;
+  if (!mask(inRows)) return Accuracy::ofLarge(x, up);
   const Doubles one = splat(1.0);
-  return select(inRows, Accuracy::ofRows(select(inRows, z, one), x, up), large);
+  return select(inRows, Accuracy::ofRows(select(inRows, z, one), select(inRows, x, one), up),
+                Accuracy::ofLarge(select(inRows, one, x), up));
 }
 
 // ln|Gamma(x)| where not every x is between 1/16 and 256.
@@ -155,8 +157,8 @@ template <class Accuracy>
 
 }  // namespace gamma
 
-// ln|Gamma(x)|: infinite at 0 and the negative integers, and for subnormal numbers. A NaN and
-// infinity give anything but a finite number.
+// ln|Gamma(x)|: infinite at 0 and the negative integers, and for subnormal numbers. For finite x
+// whose results don't overflow.
 template <class Accuracy>
 inline typename Accuracy::Value lnGamma(Doubles x) {
   if (outside(x, 1.0 / 16, 256)) [[unlikely]]

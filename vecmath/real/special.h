@@ -67,14 +67,17 @@ inline Doubles polynomial(const LaneRows<kColumns>& c, Doubles u) {
 
 // ---- Kernels ----
 
-// F holds what unaryBlocks takes: kName, fast and careful. The loop works under the caller's
-// control, the kernels under nearest rounding: kernelOf with the mode's rule for subnormal numbers,
-// keepingKernelOf with all of them.
+// F holds what unaryBlocks takes: kName, fast and careful. A status raises its flag, unless F has
+// kRaisesNoFlag. The loop works under the caller's control, the kernels under nearest rounding:
+// kernelOf with the mode's rule for subnormal numbers, keepingKernelOf with all of them.
 template <class F, class T>
 RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
   unaryBlocks(
       n, a, r, F::kName, [](Lanes<T> x, Lanes<T>& y) { return F::fast(x, y); },
-      [](T x) { return F::careful(x); });
+      [](T x) {
+        return requires { F::kRaisesNoFlag; }
+        ? F::careful(x) : flagged(F::careful(x));
+      });
 }
 template <class F, class T>
 void kernelOf(std::int32_t n, const T* a, T* r) {
