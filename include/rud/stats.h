@@ -655,7 +655,7 @@ RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 /* The two methods of this section read neither the estimate mask nor the indices. They refuse
  * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation
  * with a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances
- * on their way, and pass on the statuses of TestCovRank and InvCov below. A variable that the others
+ * on their way, and pass on the statuses of TestCovRank and InvCov below. A variable that others
  * fix to 3 digits (double: 8) counts as dependent, and small breaks of that tie may go unseen. */
 
 /* Where the search for outliers starts. */
