@@ -42,9 +42,7 @@ double lnGammaNearZero(double x) {
 }  // namespace
 
 RUD_LOOP double lnGamma(double x) {
-  if (isBelowNormal(x)) {
-    return static_cast<double>(-std::log(std::fabs(static_cast<long double>(x))));
-  }
+  if (isBelowNormal(x)) return static_cast<double>(-lnExtended(copySign(x, 1.0)));
   const double result = rounded(lnGamma<gamma::Exact>(splat(x)))[0];
   return x < 0 && std::fabs(result) < kNearZero ? lnGammaNearZero(x) : result;
 }
