@@ -512,6 +512,7 @@ RUD_SS_DECLARE(Quantiles)
  * - if the sum meets it exactly and n is even, the result is halfway to the next value of positive
  *   weight;
  * - if the sum never reaches it, the result is the last value of positive weight.
+ * Sums are compared as they are rounded, but weights that are all equal, zeros aside, count as 1.
  * Neither q nor the weights are checked, and any storage code but SsStorageRows means columns.
  * Refuses NullQuantiles and NullQuantileOrders. */
 RUD_API int32_t _nepdSSWMedian(SSTask* task);
@@ -567,7 +568,8 @@ RUD_SS_DECLARE(StreamQuantiles)
 RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
 
 /* Sorting without a task: in place, ascending, not stable. The result is 0. QSortStep sorts a[0],
- * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them. */
+ * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them.
+ * Pivots come from fixed places: values arranged on purpose against them can take n^2 steps. */
 RUD_API int32_t __nepdQSort(int32_t n, double* a);
 RUD_API int32_t __nepsQSort(int32_t n, float* a);
 RUD_API int32_t __nepdQSortStep(int32_t n, double* a, int32_t step);
@@ -580,7 +582,7 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
 /* Means and covariances of groups, by the method Running. groupIndices gives each observation the
- * number of its group; every number from 0 to the largest is a group, and costs memory and time.
+ * number of its group; every number from 0 to the largest is a group; 2^31 - 1 gives NoMemory.
  *
  *   SsEstimatePooledMean        pooledMean: the weighted mean of all observations
  *   SsEstimatePooledCovariance  pooledCovariance, by pooledCovStoragePtr: the covariance within the
@@ -634,8 +636,8 @@ RUD_SS_DECLARE(PartialCovariance)
  * stays as it is, with whatever its diagonal holds.
  *
  * Refuses null matrices and codes, and with SsStatusBadStorage any code but the three and a packed
- * input that is to become a full output in place. NaNs and infinities among the correlations give
- * SsStatusCorEigenFailure. */
+ * input that is to become a full output in place. NaNs and infinities among the correlations or
+ * their eigenvalues give SsStatusCorEigenFailure. */
 RUD_SS_DECLARE(CorParametrization)
 
 /* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
