@@ -52,6 +52,15 @@ TEST(ErfInv, StaysWithinItsErrorBounds) {
   for (double t = 0x1p-53; t < 0.1; t *= 1.3) EXPECT_LE(towardsOne(t), 0.53) << t;
 }
 
+TEST(ErfInv, TinyArgumentsAreRoundedOnce) {
+  EXPECT_EQ(run(_qordErfInv, 1.2583959800176574e-264).value, 1.1152244003731587e-264);
+  EXPECT_WITHIN(0.5001, largestError(_qordErfInv, erfInv, 5e-324, 0x1.ffp-54));
+  for (const auto entry : {_qorsErfInv, _qorsErfInv_21, _qorsErfInv_11}) {
+    EXPECT_EQ(bits(run(entry, 1e-10f).value), 0x2EC2E224u);
+    EXPECT_WITHIN(0.5001, largestError(entry, erfInv, 1e-45f, 0x1.ffp-25f));
+  }
+}
+
 TEST(ErfcInv, StaysWithinItsErrorBounds) {
   EXPECT_WITHIN(0.53, largestError(_qordErfcInv, erfcInv, 5e-324, 0.01));
   EXPECT_WITHIN(0.53, largestError(_qordErfcInv, erfcInv, 0.01, 2 - 0x1p-52));

@@ -13,11 +13,7 @@ float cAbsElement(Complex<float> z) {
   return fromBits<float>(magnitudeBits(infiniteHypot(z.im, z.re)));
 }
 
-// A part cut down to 2^510 is marked all the same, and its square does not overflow.
-inline int zAbsFast(ComplexDoubles z, Doubles& r) {
-  const Doubles limit = splat(0x1p510);
-  return hypotFast(least(magnitude(z.im), limit), least(magnitude(z.re), limit), r);
-}
+inline int zAbsFast(ComplexDoubles z, Doubles& r) { return hypotFast(z.im, z.re, r); }
 double zAbsElement(Complex<double> z) { return hypotCareful(z.im, z.re).value; }
 
 void cAbsKernel(std::int32_t n, const Complex<float>* a, float* r) {

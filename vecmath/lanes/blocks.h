@@ -37,6 +37,21 @@ struct TwoOutcomes {
   std::int32_t status = VecStatusOk;
 };
 
+// Raises the flag that belongs to a status, the way an operation with such a result does.
+inline void raiseFlagOf(std::int32_t status) {
+  volatile float x = status == VecStatusOverflow    ? 0x1p127f
+                     : status == VecStatusUnderflow ? 0x1p-126f
+                                                    : 0;
+  if (status == VecStatusDomain) x = x / x;
+  if (status == VecStatusSingularity) x = 1 / x;
+  if (status == VecStatusOverflow || status == VecStatusUnderflow) x = x * x;
+}
+template <class T>
+inline Outcome<T> flagged(Outcome<T> outcome) {
+  raiseFlagOf(outcome.status);
+  return outcome;
+}
+
 // The arrays of one call. The second argument and result repeat the first where a function has only
 // one.
 template <class T>

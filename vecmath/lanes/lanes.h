@@ -7,6 +7,7 @@
 // same order.
 #pragma once
 
+#include "vecmath/lanes/bits.h"
 #include "vecmath/lanes/width.h"
 
 #if RUD_BYTES == 16
@@ -22,6 +23,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 namespace rud {
@@ -164,10 +166,6 @@ inline Longs both(Longs a, Longs b) { return (Longs)RUD_MM(and_pd)((Doubles)a, (
 inline Ints either(Ints a, Ints b) { return a | b; }
 inline Longs either(Longs a, Longs b) { return (Longs)RUD_MM(or_pd)((Doubles)a, (Doubles)b); }
 
-// The lanes outside [low, high), NaNs among them, as a mask.
-inline int outside(Doubles x, double low, double high) { return maskNot(both(x >= low, x < high)); }
-inline int outside(Floats x, float low, float high) { return maskNot(both(x >= low, x < high)); }
-
 // Where a flag is set, yes, else no.
 inline Floats select(Ints flags, Floats yes, Floats no) {
   return fromBits((flags & bits(yes)) | (~flags & bits(no)));
@@ -179,6 +177,61 @@ inline Doubles select(Longs flags, Doubles yes, Doubles no) {
 // x where a flag is set, else 0.
 inline Floats where(Ints flags, Floats x) { return fromBits(flags & bits(x)); }
 inline Doubles where(Longs flags, Doubles x) { return fromBits(flags & bits(x)); }
+
+// ---- Lanes that a formula doesn't serve ----
+//
+// Callers may have exceptions unmasked. So such lanes are set aside before the formula sees them,
+// and found without <, least and their kin, for which a NaN is an invalid operand:
+//
+//   const int marked = setAside(x, outside(x, 1, kLarge));
+
+template <class V>
+using LaneType = std::remove_reference_t<decltype(V{}[0])>;
+
+inline UnsignedInts pattern(Floats x) { return (UnsignedInts)x; }
+inline UnsignedLongs pattern(Doubles x) { return (UnsignedLongs)x; }
+inline int signs(UnsignedInts x) { return mask((Ints)x); }
+inline int signs(UnsignedLongs x) { return mask((Longs)x); }
+
+// The lanes outside [low, high), NaNs among them, as a mask; high > 0. Told from the patterns, so a
+// subnormal number never counts as 0.
+template <class V>
+[[gnu::always_inline]] inline int outside(V x, LaneType<V> low, LaneType<V> high) {
+  const auto p = pattern(x), above = (bits(high) - 1) - p;
+  if (low > 0) return signs(above | (p - bits(low)));
+  return signs((above & ~p) | (((bits(low) | kSign<LaneType<V>>)-p) & p));
+}
+
+// Those whose magnitude is not below the limit.
+template <class V>
+inline int beyond(V x, LaneType<V> limit) {
+  return signs((bits(limit) - 1) - pattern(magnitude(x)));
+}
+
+inline int nans(auto x) { return mask(x != x); }
+
+// Where a bit of the mask is set, yes, else no.
+template <class V>
+inline V selectByMask(int marked, V yes, V no) {
+  const auto bitOfLane = byLane<Ints>([](int i) { return 1 << i * 4 / sizeof(LaneType<V>); });
+  return (V)select((bitOfLane & marked) != 0, (Floats)yes, (Floats)no);
+}
+
+// Puts a harmless number into the marked lanes, and answers their mask. Behind a branch this costs
+// the usual register next to nothing.
+template <class V>
+[[gnu::always_inline]] inline int setAside(V& x, int marked, LaneType<V> harmless = 1) {
+  if (marked) [[unlikely]] {
+    asm volatile("" : : "r"(nans(x)));  // a signalling NaN still raises its flag
+    x = selectByMask(marked, splat(harmless), x);
+  }
+  return marked;
+}
+template <class V>
+[[gnu::always_inline]] inline int setAside(V& x, V& y, int marked) {
+  setAside(x, marked);
+  return setAside(y, marked);
+}
 
 // ---- Integers ----
 
@@ -278,9 +331,14 @@ inline PairsOf<Floats> lookUp(const float (*rows)[kColumns], const Places<float>
   return {RUD_MM(shuffle_ps)(rows01, rows23, 0x88), RUD_MM(shuffle_ps)(rows01, rows23, 0xDD)};
 }
 
-// The places being the low bits of the lanes under a mask.
+// The places being the low bits of the lanes under a mask. Those of wide registers go through
+// memory: that takes longer, but leaves the vector units to a formula that reads little.
 inline auto lookUp(const auto* table, Longs index, unsigned mask) {
-  return lookUp(table, Places<>(index, mask));
+  if constexpr (RUD_BYTES == 16) return lookUp(table, Places<>(index, mask));
+  index &= mask;
+  asm("" : "+m"(index));
+  const auto* words = reinterpret_cast<const unsigned*>(&index);
+  return lookUp(table, Places<>([words](int lane) { return words[2 * lane]; }));
 }
 
 }  // namespace rud

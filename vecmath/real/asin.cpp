@@ -6,6 +6,8 @@
 //
 // Worst error measured: double 0.65 ulp, single 0.65 ulp, single with low accuracy 2.3 ulp.
 
+#include <limits>
+
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/lanes/bits.h"
@@ -27,19 +29,22 @@ inline Doubles series(Doubles z) { return evaluate(kAsinSeries, z); }
 template <class T>
 struct Sine {
   Lanes<T> squared, plain;
+  int marked;
 };
 
 template <class T>
 inline Sine<T> reduced(Lanes<T> x) {
+  const int marked = setAside(x, beyond(x, 1 + std::numeric_limits<T>::epsilon()));
   const Lanes<T> y = magnitude(x);
   const Lanes<T> squared = least(y * y, (1 - y) * T(0.5));
-  return {squared, squareRoot(squared)};
+  return {squared, squareRoot(squared), marked};
 }
 
 template <class T, Arc kArc, Accuracy kAccuracy>
 inline int arcFast(Lanes<T> x, const Sine<T>& s, Lanes<T>& r) {
   using V = Lanes<T>;
   constexpr bool kExact = kAccuracy == Accuracy::high;
+  setAside(x, s.marked);
   const V one = splat(T{1}), y = magnitude(x), z = s.squared;
   const auto steep = y >= T(0.5);
 
@@ -65,7 +70,7 @@ inline int arcFast(Lanes<T> x, const Sine<T>& s, Lanes<T>& r) {
   r = kExact ? addToRightAngles<T>(turns, factor * angle, factor * rest)
              : turns * kRightAngle<T> + factor * (angle + rest);
   if (kArc == Arc::sine) r = turnedBy(r, x);
-  return maskNot(y <= 1);
+  return s.marked;
 }
 
 template <class T, Accuracy kAccuracy>
@@ -79,7 +84,7 @@ Outcome<T> arcCareful(T x) {
     static constexpr std::uint32_t kSignalling = 0x7FBFFFFF;
     asm volatile("flds %0\n\tfstp %%st(0)" : : "m"(kSignalling) : "st");
   }
-  return {kDefaultNan<T>, VecStatusDomain};
+  return flagged<T>({kDefaultNan<T>, VecStatusDomain});
 }
 
 template <class T, Arc kArc, Accuracy kAccuracy>

@@ -21,17 +21,17 @@ template <class T>
 inline int atanFast(Lanes<T> x, Lanes<T>& r) {
   using V = Lanes<T>;
   constexpr T kAsGoodAsInfinite = 0x1p60;
-  const V y = least(splat(kAsGoodAsInfinite), magnitude(x));  // in this order a NaN stays
+  const int marked = setAside(x, nans(x));
+  const V y = least(splat(kAsGoodAsInfinite), magnitude(x));
   const Point<V> c = pointNear(y);
   const V t = (y - c.tangent) / (1 + y * c.tangent);
   r = turnedBy(c.angle + (t + beyondFirstTerm(t)), x);
-  return 0;
+  return marked;
 }
 
 template <class T>
 RUD_LOOP void atanLoop(std::int32_t n, const T* a, T* r) {
-  const auto neverCalled = [](T x) { return Outcome<T>{x}; };
-  unaryBlocks(n, a, r, "", atanFast<T>, neverCalled);
+  unaryBlocks(n, a, r, "", atanFast<T>, [](T nan) { return Outcome<T>{quieted(nan)}; });
 }
 
 void dAtanKernel(std::int32_t n, const double* a, double* r) {
@@ -48,10 +48,20 @@ void sAtanKernel(std::int32_t n, const float* a, float* r) {
 template <class T>
 RUD_LOOP void atan2Loop(std::int32_t n, const T* a, const T* b, T* r) {
   using V = Lanes<T>;
-  stagedBlocks(
-      n, a, b, r, "", [](V y, V x) { return pointNear(y, x); },
-      [](V y, V x, const Point<V>& c, V& angle) { return atan2Fast<T>(y, x, c, angle); },
-      [](T y, T x) { return atan2Careful(y, x); });
+  struct Halfway {
+    Point<V> c;
+    int marked;
+  };
+  const auto first = [](V y, V x) {
+    const V mean = T{0.5} * magnitude(y) + T{0.5} * magnitude(x);
+    const int marked = setAside(y, x, outside(mean, kLowest<T> / 2, kHighest<T> / 2));
+    return Halfway{pointNear(y, x), marked};
+  };
+  const auto second = [](V y, V x, const Halfway& halfway, V& angle) {
+    setAside(y, x, halfway.marked);
+    return halfway.marked | atan2Fast<T>(y, x, halfway.c, angle);
+  };
+  stagedBlocks(n, a, b, r, "", first, second, [](T y, T x) { return atan2Careful(y, x); });
 }
 RUD_LOOP void atan2LowAccuracyLoop(std::int32_t n, const float* a, const float* b, float* r) {
   binaryBlocks(n, a, b, r, "", atan2LowAccuracy,

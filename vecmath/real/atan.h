@@ -150,12 +150,14 @@ inline Outcome<float> atan2Careful(float y, float x) {
 }
 
 inline int atan2LowAccuracy(Floats y, Floats x, Floats& r) {
+  const int marked = setAside(
+      y, x, beyond(y, kInfinity<float>) | beyond(x, kInfinity<float>) | mask((y == 0) & (x == 0)));
   const Floats a = magnitude(y), b = magnitude(x);
   const Floats t = least(a, b) / greatest(a, b), z = t * t;
   const Octant<float> octant(x, a > b);
   const Floats angle = t + t * z * evaluate(kAtanSeriesToOne, z);
   r = turnedBy(octant.turns * kRightAngle<float> + octant.factor * angle, y);
-  return mask((t != t) | (a + b != a + b));  // 0/0, inf/inf, NaN
+  return marked;
 }
 
 }  // namespace rud::arc

@@ -5,7 +5,7 @@
 // k goes into the exponent. The last sum, head + head * (small), is the only rounding that counts.
 // Single precision: the same in double, without the tail and with a shorter polynomial.
 //
-// Worst error measured: double 0.507 ulp for the roots and 0.513 for x^(2/3), single 0.502 ulp.
+// Worst error measured: double 0.507 ulp for the roots and 0.516 for x^(2/3), single 0.502 ulp.
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
@@ -50,11 +50,11 @@ inline Parts partsOf(Doubles x) {
   const UnsignedLongs pattern = (UnsignedLongs)magnitude(x);
   const auto k = (UnsignedLongs)highProduct((UnsignedShorts)(pattern >> 52), 21846);  // a third
   const Longs row = (Longs)((pattern >> 46) - 3 * 64 * k);
-  const Pairs power = lookUp(Power<kThirds>::kRows, row, 0xFF);
+  const Pairs power = lookUp(Power<kThirds>::kRows, Places<>(row, 0xFF));
 
   constexpr std::int64_t kOne = 0x3FF0000000000000, kWithinPart = (std::int64_t{1} << 46) - 1;
   const Doubles fromMiddle = fromBits((bits(x) & kWithinPart) | kOne) - (1 + 0x1p-7);
-  const Doubles t = fromMiddle * lookUp(kReciprocals, row, 63);
+  const Doubles t = fromMiddle * lookUp(kReciprocals, Places<>(row, 63));
 
   Longs head = bits(power.second) + kThirds * ((Longs)k << 52);
   if (kThirds % 2) head |= bits(x) & INT64_MIN;
@@ -118,23 +118,26 @@ inline Doubles singlePower(Doubles x) {
   return p.head + p.head * (p.t * (c[0] + p.t * (c[1] + p.t * c[2])));
 }
 
-// A single 0 is taken as 2^-1023, a single infinity as 2^1024. Their powers become 0 and infinity
-// again, or the other way round.
+// A single 0 is taken as 2^-1023, whose positive powers become 0 again.
 template <int kThirds>
 int powerFast(Floats x, Floats& y) {
+  const int marked = setAside(x, beyond(x, kInfinity<float>) | (kThirds < 0 ? mask(x == 0) : 0));
   y = inDoubles(x, singlePower<kThirds>);
-  if (kThirds < 0) return mask(~(magnitude(x) > 0));
-  return mask(x != x);
+  return marked;
+}
+
+template <int kThirds>
+Outcome<float> powerCareful(float x) {
+  if (isNan(x)) return {quieted(x)};
+  if (isZero(x)) return {copySign(kInfinity<float>, x), VecStatusSingularity};
+  return {kThirds < 0 ? copySign(0.0f, x) : kThirds == 1 ? x : kInfinity<float>};
 }
 
 template <int kThirds>
 RUD_LOOP void loop(std::int32_t n, const float* a, float* r, const char* name) {
   unaryBlocks(
       n, a, r, name, [](Floats x, Floats& y) { return powerFast<kThirds>(x, y); },
-      [](float x) -> Outcome<float> {  // a NaN, or a zero under the inverse root
-        if (isNan(x)) return {quieted(x)};
-        return {copySign(kInfinity<float>, x), VecStatusSingularity};
-      });
+      powerCareful<kThirds>);
 }
 
 void dCbrtKernel(std::int32_t n, const double* a, double* r) {

@@ -7,9 +7,9 @@
 // High accuracy keeps what the table's Q(T) lacks and rounds once in earnest; in single precision
 // it calculates in double.
 //
-// Worst error measured: high accuracy 0.53 ulp above -8, 0.65 below, 0.78 among the subnormal
-// results, single 0.501; low accuracy 1.54; enhanced performance a relative error of 4e-10, single
-// 1.2e-5.
+// Worst error measured: high accuracy 0.53 ulp above -8, 0.75 below, 0.78 among the subnormal
+// results, single 0.501; low accuracy 1.81, single 1.59; enhanced performance a relative error of
+// 4e-10, single 1.2e-5.
 
 #include <limits>
 
@@ -119,33 +119,35 @@ struct CdfNorm {
   }
 };
 
-inline int notAbove(auto x, auto low) { return maskNot(x > low); }
-
 struct DoubleExact : CdfNorm<double> {
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, nans(x));
     y = exactCdfNorm(x);
-    return notAbove(x, kLast<double>);
+    return marked | mask(x <= kLast<double>);
   }
 };
 template <int kStep>
 struct DoublePlain : CdfNorm<double> {
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, nans(x));
     y = plainCdfNorm<kStep>(x);
-    return notAbove(x, kLast<double>);
+    return marked | mask(x <= kLast<double>);
   }
 };
 
 struct SingleExact : CdfNorm<float> {
   static int fast(Floats x, Floats& y) {
     constexpr float kEnd = -0x1.c54002p+3f;  // from here to the last one it ends in 0, like LA
+    const int marked = setAside(x, nans(x));
     y = inDoubles(x, plainCdfNorm<2>);
-    return notAbove(x, kEnd);
+    return marked | mask(x <= kEnd);
   }
 };
 template <int kStep>
 struct SinglePlain : CdfNorm<float> {
   static int fast(Floats x, Floats& y) {
     constexpr float kToNode = 0x1p17f * kStep, kEnd = 14.1875f;
+    const int marked = setAside(x, nans(x));
     const Floats t = least(magnitude(x), splat(kEnd)), shifted = t + kToNode;
     const Floats node = shifted - kToNode, d = t - node;
 
@@ -155,7 +157,7 @@ struct SinglePlain : CdfNorm<float> {
     const Floats whole = where(right, splat(-0x1p48f));
     const Floats scale = fromBits((right & INT32_MIN) | bits(splat(0x1p-48f)));
     y = (tail + whole) * scale;
-    return notAbove(x, kLast<float>);
+    return marked | mask(x <= kLast<float>);
   }
 };
 

@@ -25,6 +25,7 @@ struct DoubleErf {
   static constexpr const char* kName = "vdErf";
   static int fast(Doubles x, Doubles& y) {
     constexpr double kToSixteenth = 0x1.8p48;
+    const int marked = setAside(x, nans(x));
     const Doubles a = magnitude(x), clamped = least(a, splat(6.0));
     const Doubles shifted = clamped + kToSixteenth;
     const auto row = lookUpRows(kErfRows, bits(shifted));
@@ -32,9 +33,9 @@ struct DoubleErf {
     const Doubles sum =
         base + (base * row[1] + polynomial<2, 11>(row, clamped - (shifted - kToSixteenth)));
     y = fromBits(bits(sum) | (bits(x) & kSignBit));
-    // NaNs, and numbers whose results may be subnormal. Only 0 among them is right already.
-    const int special = maskNot(a >= 0x1p-900);
-    return special ? special & mask(bits(a) != 0) : 0;
+    // Numbers whose results may be subnormal. Only 0 among them is right already.
+    const int tiny = mask(a < 0x1p-900);
+    return tiny ? marked | (tiny & mask(bits(a) != 0)) : marked;
   }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {x};
@@ -46,15 +47,16 @@ struct DoubleErf {
 struct SingleErf {
   static constexpr const char* kName = "vsErf";
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, nans(x));
     const Floats sum = inDoubles(x, [](Doubles x) {
       constexpr double kToSixtyFourth = 0x1.8p46;
-      const Doubles a = least(splat(255 / 64.0), magnitude(x));  // in this order NaNs stay
+      const Doubles a = least(splat(255 / 64.0), magnitude(x));
       return polynomial<0, 3>(lookUpRows(kSingleErfRows, bits(a + kToSixtyFourth)), a);
     });
     y = fromBits(bits(sum) | (bits(x) & INT32_MIN));
-    return 0;
+    return marked;
   }
-  static Outcome<float> careful(float x) { return {x}; }
+  static Outcome<float> careful(float nan) { return {quieted(nan)}; }
 };
 
 // ---- erfc ----
@@ -104,12 +106,13 @@ struct DoubleErfc {
   static constexpr double kZero = 0x1.b39ddp+4;                // from here on they are 0
 
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, outside(x, -kInfinity<double>, kFastLimit));
     const Parts parts = partsOfErfc(least(magnitude(x), splat(kFastLimit)));
     const Longs negative = x < 0;
     const Doubles whole = where(negative, splat(2.0));
     const Doubles scale = fromBits(parts.scale | (negative & kSignBit));
     y = sumWith(whole, scale * parts.lead, scale * parts.rest);
-    return maskNot(x < kFastLimit);
+    return marked;
   }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {quieted(x)};
@@ -141,8 +144,9 @@ struct SingleErfc {
   static constexpr float kZero = 10.054195404052734f;      // from here on they are 0
 
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, outside(x, -kInfinity<float>, kSubnormal));
     y = inDoubles(x, singleErfc);
-    return mask(~(x < kSubnormal));
+    return marked;
   }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};

@@ -5,7 +5,7 @@
 // their range, which is exact however small. Below the table: z^2 = L - D(L) with
 // L = -ln erfc(z), and D from a small table.
 //
-// Worst error measured: double 0.528 ulp, single 0.501 ulp, erfinv of low accuracy 2.1 ulp.
+// Worst error measured: double 0.528 ulp, single 0.503 ulp, erfinv of low accuracy 2.1 ulp.
 
 #include <cmath>
 
@@ -33,17 +33,32 @@ inline Doubles fromEnds(const double (&table)[512][14], Doubles e) {
   return timesRow(row, t - row[1], m, high, e - (1 + high));
 }
 
-constexpr long double kRootPiHalf = 0.886226925452758013649083741670572591L;
+// Below these erfinv(x) is x * sqrt(pi)/2, rounded once.
+template <class T>
+constexpr T kTiny = sizeof(T) == 8 ? 0x1p-53 : 0x1p-24;
+constexpr double kRootPiHalfHigh = 0.88623046875, kRootPiHalfLow = -3.543297241986351e-06;
 
-RUD_LOOP double timesRootPiHalf(double x) { return static_cast<double>(x * kRootPiHalf); }
+// Extended precision holds a subnormal result until its rounding. For the others its eleven more
+// bits are too few.
+RUD_LOOP double timesRootPiHalf(double x) {
+  if (magnitudeBits(x) < bits(0x1p-1022 / (kRootPiHalfHigh + kRootPiHalfLow))) {
+    const long double wide = x;
+    return static_cast<double>(wide * kRootPiHalfHigh + wide * kRootPiHalfLow);
+  }
+  const double scaled = x * 0x1p256, high = upperPart(splat(scaled))[0];
+  const double rest = (scaled - high) * kRootPiHalfHigh + scaled * kRootPiHalfLow;
+  return (high * kRootPiHalfHigh + rest) * 0x1p-256;
+}
 
 struct DoubleErfInv {
   static constexpr const char* kName = "vdErfInv";
   static int fast(Doubles x, Doubles& y) {
+    // 1 - middle is exact up to the upper limit.
+    const int marked = setAside(x, outside(magnitude(x), kTiny<double>, 1 - 0x1p-49), 0.5);
     const Doubles a = magnitude(x), high = upperPart(x);
     const auto row = lookUpRows(kErfInvRows, pieceOf<3>(1 - a));
     y = timesRow(row, row[0] - a, x, high, x - high);
-    return outside(a, 0x1p-900, 1 - 0x1p-49);  // 1 - middle is exact up to here
+    return marked;
   }
   static Outcome<double> careful(double x) {
     const double a = copySign(x, 1.0);
@@ -66,11 +81,13 @@ inline Doubles quotient(Doubles t) {
 struct SingleErfInv {
   static constexpr const char* kName = "vsErfInv";
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, outside(magnitude(x), kTiny<float>, 1), 0.5);
     y = inDoubles(x, [](Doubles x) { return x * quotient(1 - magnitude(x)); });
-    return mask(~(magnitude(x) < 1));
+    return marked;
   }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};
+    if (copySign(x, 1.0f) < 1) return {static_cast<float>(x * (kRootPiHalfHigh + kRootPiHalfLow))};
     if (copySign(x, 1.0f) > 1) return {kDefaultNan<float>, VecStatusDomain};
     return {copySign(kInfinity<float>, x), VecStatusSingularity};
   }
@@ -78,6 +95,7 @@ struct SingleErfInv {
 
 struct QuickErfInv : SingleErfInv {
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, outside(magnitude(x), kTiny<float>, 1), 0.5);
     const Floats a = magnitude(x), t = 1 - a;
     const Places<float> at(bits(t) >> 19, 511);
     const auto [c0, c1] = lookUp(kQuickErfInvRows, at);
@@ -85,7 +103,7 @@ struct QuickErfInv : SingleErfInv {
     // How far t is from the middle of its piece, as a part of its binade.
     const Floats s = fromBits((bits(t) & 0x7FFFF) | 0x3F800000) - 1.03125f;
     y = x * (c0 + s * (c1 + s * (c2 + s * c3)));
-    return mask(~(a < 1));
+    return marked;
   }
 };
 
@@ -118,16 +136,18 @@ Outcome<T> towardsEnds(T x, T top, long double factor) {
 struct DoubleErfcInv {
   static constexpr const char* kName = "vdErfcInv";
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, outside(x, 0x1p-63, 2));
     y = -fromEnds(kErfInvRows, x);
-    return outside(x, 0x1p-63, 2);
+    return marked;
   }
   static Outcome<double> careful(double x) { return towardsEnds(x, 2.0, 1); }
 };
 struct SingleErfcInv {
   static constexpr const char* kName = "vsErfcInv";
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, outside(x, 0x1p-31f, 2));
     y = inDoubles(x, [](Doubles x) { return (1 - x) * quotient(least(x, 2 - x)); });
-    return outside(x, 0x1p-31f, 2);
+    return marked;
   }
   static Outcome<float> careful(float x) {
     // 0 stands for subnormal numbers too when the mode flushes them.
@@ -140,19 +160,21 @@ constexpr long double kRoot2 = 1.41421356237309504880168872420969808L;
 struct DoubleCdfNormInv {
   static constexpr const char* kName = "vdCdfNormInv";
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, outside(x, 0x1p-64, 1), 0.5);
     y = fromEnds(kNormInvRows, 2 * x);
-    return outside(x, 0x1p-64, 1);
+    return marked;
   }
   static Outcome<double> careful(double x) { return towardsEnds(x, 1.0, -kRoot2); }
 };
 struct SingleCdfNormInv {
   static constexpr const char* kName = "vsCdfNormInv";
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, outside(x, 0x1p-32f, 1), 0.5);
     y = inDoubles(x, [](Doubles x) {
       constexpr double kRoot8 = 2 * kRoot2;
       return (x - 0.5) * kRoot8 * quotient(2 * least(x, 1 - x));
     });
-    return outside(x, 0x1p-32f, 1);
+    return marked;
   }
   static Outcome<float> careful(float x) { return towardsEnds(x, 1.0f, -kRoot2); }
 };

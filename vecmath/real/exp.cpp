@@ -32,8 +32,9 @@ constexpr double kUnderflow = -0x1.74910d52d3052p+9;  // the first below ln 2^-1
 constexpr double kSubnormal = -0x1.6232bdd7abcd3p+9;  // the first below ln 2^-1022
 
 inline int expFast(Doubles x, Doubles& y) {
+  const int marked = setAside(x, beyond(x, kFastLimit));
   y = expDouble(x);
-  return maskNot(magnitude(x) < kFastLimit);
+  return marked;
 }
 
 Outcome<double> expCareful(double x) {
@@ -46,7 +47,7 @@ Outcome<double> expCareful(double x) {
 }
 
 RUD_LOOP void expLoop(std::int32_t n, const double* a, double* r) {
-  unaryBlocks(n, a, r, "vdExp", expFast, expCareful);
+  unaryBlocks(n, a, r, "vdExp", expFast, [](double x) { return flagged(expCareful(x)); });
 }
 
 // ---- Single ----
@@ -56,11 +57,13 @@ constexpr float kSingleOverflow = 0x1.62e430p+6f;
 constexpr float kSingleUnderflow = -0x1.9fe368p+6f;  // below it results are 0
 
 inline int expFast(Floats x, Floats& y) {
+  const int marked = setAside(x, beyond(x, kSingleFastLimit));
   y = inDoubles(x, expSingle);
-  return mask(magnitude(x) >= kSingleFastLimit);  // NaN passes through the formula
+  return marked;
 }
 
 Outcome<float> expCareful(float x) {
+  if (isNan(x)) return {quieted(x)};
   if (isInfinite(x)) return {x > 0 ? x : 0};
   if (x >= kSingleOverflow) return {kInfinity<float>, VecStatusOverflow};
   if (x < kSingleUnderflow) return {0, VecStatusUnderflow};
@@ -71,7 +74,7 @@ Outcome<float> expCareful(float x) {
 RUD_LOOP void expLoop(std::int32_t n, const float* a, float* r) {
   unaryBlocks(
       n, a, r, "vsExp", [](Floats x, Floats& y) { return expFast(x, y); },
-      [](float x) { return expCareful(x); });
+      [](float x) { return flagged(expCareful(x)); });
 }
 
 void dExpKernel(std::int32_t n, const double* a, double* r) {

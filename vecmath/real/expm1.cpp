@@ -13,19 +13,22 @@ namespace {
 constexpr double kFastLimit = 709.78;               // beyond it the power of two may be infinite
 constexpr double kOverflow = 0x1.62e42fefa39f0p+9;  // the first double with an infinite result
 constexpr float kSingleOverflow = 0x1.62e430p+6f;
-constexpr float kLowest = -100;  // from here on down the result is -1
+constexpr double kLowest = -100;  // from here on down the result is -1
 
 inline int expm1Fast(Doubles x, Doubles& y) {
-  y = copySign(rounded(expm1Double(greatest(splat(double{kLowest}), x))), x);
-  return maskNot(x < kFastLimit);
+  const int marked = setAside(x, beyond(x, kFastLimit));
+  y = copySign(rounded(expm1Double(greatest(splat(kLowest), x))), x);
+  return marked;
 }
 inline int expm1Fast(Floats x, Floats& y) {
-  y = copySign(inDoubles(greatest(splat(kLowest), x), expm1Single), x);
-  return maskNot(x < kSingleOverflow);
+  const int marked = setAside(x, beyond(x, kSingleOverflow));
+  y = copySign(inDoubles(x, expm1Single), x);
+  return marked;
 }
 
 Outcome<double> expm1Careful(double x) {
   if (isNan(x)) return {quieted(x)};
+  if (x < 0) return {-1};
   if (isInfinite(x)) return {x};
   if (x >= kOverflow) return {kInfinity<double>, VecStatusOverflow};
   const X87Scope extended(Precision::extended);
@@ -33,6 +36,7 @@ Outcome<double> expm1Careful(double x) {
 }
 Outcome<float> expm1Careful(float x) {
   if (isNan(x)) return {quieted(x)};
+  if (x < 0) return {-1};
   return {kInfinity<float>, isInfinite(x) ? VecStatusOk : VecStatusOverflow};
 }
 
@@ -40,7 +44,8 @@ template <class T>
 RUD_LOOP void expm1Loop(std::int32_t n, const T* a, T* r) {
   unaryBlocks(
       n, a, r, sizeof(T) == 4 ? "vsExpm1" : "vdExpm1",
-      [](Lanes<T> x, Lanes<T>& y) { return expm1Fast(x, y); }, [](T x) { return expm1Careful(x); });
+      [](Lanes<T> x, Lanes<T>& y) { return expm1Fast(x, y); },
+      [](T x) { return flagged(expm1Careful(x)); });
 }
 
 template <class T>

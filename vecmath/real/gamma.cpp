@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <limits>
+#include <type_traits>
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
@@ -52,22 +53,26 @@ RUD_LOOP double lnGamma(double x) {
 
 namespace {
 
-inline Doubles lnGammaOf(Doubles x) { return rounded(lnGamma<gamma::Exact>(x)); }
-inline Floats lnGammaOf(Floats x) { return inDoubles(x, lnGamma<gamma::Single>); }
+inline Doubles lnGammaOf(Doubles x, auto formula) { return rounded(formula(x)); }
+inline Floats lnGammaOf(Floats x, auto formula) { return inDoubles(x, formula); }
 
 template <class T>
 struct LnGamma {
   static constexpr bool kDouble = sizeof(T) == 8;
+  using Accuracy = std::conditional_t<kDouble, gamma::Exact, gamma::Single>;
   static constexpr const char* kName = kDouble ? "vdLGamma" : "vsLGamma";
   static constexpr T kOverflow = kDouble ? 0x1.754d9278b51a8p+1014 : 0x1.895f1cp+121;
 
   static int fast(Lanes<T> x, Lanes<T>& y) {
-    y = lnGammaOf(x);
-    const int marked = outside(x, std::numeric_limits<T>::min(), kOverflow);
-    if (!marked) [[likely]]
+    if (!outside(x, gamma::kFirstInRows, gamma::kBeyondRows)) [[likely]] {
+      y = lnGammaOf(x, gamma::inRows<Accuracy>);
       return 0;
+    }
+    const int huge = setAside(x, beyond(x, kOverflow));
+    y = lnGammaOf(x, lnGamma<Accuracy>);
+    const int marked = mask(x < std::numeric_limits<T>::min());
     // Of the negative arguments only the poles and the neighbours of the zeros.
-    return marked & ~(mask(x < T{0}) & ~outside(magnitude(y), T{kNearZero}, kInfinity<T>));
+    return huge | (marked & ~(mask(x < T{0}) & ~outside(magnitude(y), kNearZero, kInfinity<T>)));
   }
 
   static Outcome<T> careful(T x) {
@@ -115,12 +120,15 @@ struct DoubleGamma {
   static constexpr double kOverflow = 0x1.573fae561f648p+7, kUnderflow = -185, kTiny = 0x1p-1024;
 
   static int fast(Doubles x, Doubles& y) {
-    const Sum parts = lnGamma<gamma::Exact>(x);
+    const int far = setAside(x, beyond(x, 256));
+    Sum parts = lnGamma<gamma::Exact>(x);
+    // Beyond this results may be subnormal or infinite.
+    const int marked = setAside(parts.high, parts.low, beyond(rounded(parts), 700));
     const Sum ln = exactSum(parts.high, parts.low);
     const auto [pattern, rest] = expOf(ln);
     const auto scale = (Doubles)pattern;
     y = withSign(scale + scale * rest, x);
-    return outside(ln.high, -700, 700);  // beyond it results may be subnormal or infinite
+    return far | marked;
   }
 
   static Outcome<double> careful(double x) {
@@ -131,7 +139,10 @@ struct DoubleGamma {
     if (x >= kOverflow || std::fabs(x) <= kTiny) {
       return {copySign(kInfinity<double>, x), VecStatusOverflow};
     }
-    if (x < kUnderflow) return {withSign(0.0, x)};  // not reported, other than in single precision
+    if (x < kUnderflow) {  // not reported, other than in single precision
+      raiseFlagOf(VecStatusUnderflow);
+      return {withSign(0.0, x)};
+    }
     const X87Scope extended(Precision::extended);
     return {gammaAtTheEnds(x)};
   }
@@ -142,8 +153,13 @@ struct SingleGamma {
   static constexpr float kOverflow = 0x1.18522p+5f, kUnderflow = -43;
 
   static int fast(Floats x, Floats& y) {
-    y = inDoubles(x, [](Doubles x) { return withSign(expDouble(lnGamma<gamma::Single>(x)), x); });
-    return outside(x, kUnderflow, kOverflow) | (maskNot(magnitude(y) < kInfinity<float>));
+    const int far = setAside(x, outside(x, kUnderflow, kOverflow));
+    Doubles lower = lnGamma<gamma::Single>(lowerHalf(x)),
+            upper = lnGamma<gamma::Single>(upperHalf(x));
+    const int poles = setAside(lower, beyond(lower, 700)) | setAside(upper, beyond(upper, 700))
+                                                                << kLanes<double>;
+    y = narrow(withSign(expDouble(lower), lowerHalf(x)), withSign(expDouble(upper), upperHalf(x)));
+    return far | poles | beyond(y, kInfinity<float>);
   }
 
   static Outcome<float> careful(float x) {

@@ -35,12 +35,13 @@ namespace gamma {
 [[gnu::visibility("hidden")]] extern const double kExactRows[97][16];
 [[gnu::visibility("hidden")]] extern const double kSingleRows[97][8];
 
+constexpr double kFirstInRows = 1.0 / 16, kBeyondRows = 256;
 constexpr double kHalfLn2Pi = 0.91893853320467274178;
 
-// The rows of two arguments. The base of a row is the argument rounded to three bits of fraction.
+// The rows of the lanes. The base of a row is the argument rounded to three bits of fraction.
 template <int kColumns>
 struct Rows {
-  static constexpr int kFirstRow = bits(1.0 / 16) >> 49;
+  static constexpr int kFirstRow = bits(kFirstInRows) >> 49;
   Doubles base;
   const double (*table)[kColumns];
   Places<> at;
@@ -57,11 +58,10 @@ struct Rows {
   template <int kCount>
   Pairs polynomials(int column, Doubles u) const {
     const auto [u0, u1] = transposed({u, u});
-    int i = column + 2 * kCount - 2;
-    Pairs sums = rowsAsTheyStand(table, at, i);
-    while (i > column) {
-      i -= 2;
-      const Pairs c = rowsAsTheyStand(table, at, i);
+    Pairs sums = rowsAsTheyStand(table, at, column + 2 * (kCount - 1));
+#pragma GCC unroll 8
+    for (int i = kCount - 2; i >= 0; --i) {
+      const Pairs c = rowsAsTheyStand(table, at, column + 2 * i);
       sums = {sums.first * u0 + c.first, sums.second * u1 + c.second};
     }
     return transposed(sums);
@@ -126,19 +126,24 @@ struct Single {
 template <class Accuracy>
 typename Accuracy::Value ofPositive(Doubles x, Doubles up) {
   const Doubles z = x + up;
-  const Longs inRows = z < 256.0;
-  if (!maskNot(inRows)) return Accuracy::ofRows(z, x, up);
-  const auto large = Accuracy::ofLarge(x, up);
-  if (!mask(inRows)) return large;
+  const Longs small = z < kBeyondRows;
+  if (!maskNot(small)) return Accuracy::ofRows(z, x, up);
+  if (!mask(small)) return Accuracy::ofLarge(x, up);
   const Doubles one = splat(1.0);
-  return select(inRows, Accuracy::ofRows(select(inRows, z, one), x, up), large);
+  return select(small, Accuracy::ofRows(select(small, z, one), select(small, x, one), up),
+                Accuracy::ofLarge(select(small, one, x), up));
+}
+
+template <class Accuracy>
+inline typename Accuracy::Value inRows(Doubles x) {
+  return Accuracy::ofRows(x, x, Doubles{});
 }
 
 // ln|Gamma(x)| where not every x is between 1/16 and 256.
 template <class Accuracy>
-[[gnu::noinline]] typename Accuracy::Value elsewhere(Doubles x) {
+[[gnu::noinline, gnu::flatten]] typename Accuracy::Value elsewhere(Doubles x) {
   const Doubles zero = {}, one = splat(1.0);
-  const Longs small = x < 1.0 / 16, reflected = x <= -0.5;
+  const Longs small = x < kFirstInRows, reflected = x <= -0.5;
   if (!mask(small)) return ofPositive<Accuracy>(x, zero);
 
   const Doubles y = least(magnitude(x), splat(0x1p52));  // integers from there on
@@ -155,13 +160,13 @@ template <class Accuracy>
 
 }  // namespace gamma
 
-// ln|Gamma(x)|: infinite at 0 and the negative integers, and for subnormal numbers. A NaN and
-// infinity give anything but a finite number.
+// ln|Gamma(x)|: infinite at 0 and the negative integers, and for subnormal numbers. For finite x
+// whose results don't overflow.
 template <class Accuracy>
 inline typename Accuracy::Value lnGamma(Doubles x) {
-  if (outside(x, 1.0 / 16, 256)) [[unlikely]]
+  if (outside(x, gamma::kFirstInRows, gamma::kBeyondRows)) [[unlikely]]
     return gamma::elsewhere<Accuracy>(x);
-  return Accuracy::ofRows(x, x, Doubles{});
+  return gamma::inRows<Accuracy>(x);
 }
 
 }  // namespace rud

@@ -62,6 +62,7 @@ Outcome<double> careful(double x) {
 struct DoubleSinh {
   static constexpr const char* kName = "vdSinh";
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, beyond(x, kFastLimit));
     const Doubles a = magnitude(x);
     const Parts p(a);
     // cosh b * r = r + (cosh b - 1) * r: for small x the first term is the larger one.
@@ -70,7 +71,7 @@ struct DoubleSinh {
     const Doubles rest =
         sinh.high * p.coshRest + (coshLess1 * p.high + (coshLess1 + 1.0) * (p.sinhRest - p.low));
     y = copySign(lead.high + (lead.low + (sinh.low + (p.upRest - p.downRest) + rest)), x);
-    return maskNot(a < kFastLimit);
+    return marked;
   }
   static Outcome<double> careful(double x) {
     const Outcome<double> y = rud::careful(x);
@@ -81,12 +82,13 @@ struct DoubleSinh {
 struct DoubleCosh {
   static constexpr const char* kName = "vdCosh";
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, beyond(x, kFastLimit));
     const Doubles a = magnitude(x);
     const Parts p(a);
     const Sum cosh = exactSum(p.up, p.down);
     const Doubles rest = cosh.high * p.coshRest + (p.up - p.down) * (p.r + p.sinhRest);
     y = cosh.high + (cosh.low + (p.upRest + p.downRest) + rest);
-    return maskNot(a < kFastLimit);
+    return marked;
   }
   static Outcome<double> careful(double x) { return rud::careful(x); }
 };
@@ -102,14 +104,16 @@ Outcome<float> careful(float x) {
 
 struct SingleSinh {
   static constexpr const char* kName = "vsSinh";
+  static constexpr bool kRaisesNoFlag = true;
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, beyond(x, kSingleOverflow));
     const Floats a = magnitude(x);
     const Floats sinh = inDoubles(a, [](Doubles a) {
       const Doubles e = expm1Single(a);
       return 0.5 * (e + e / (e + 1.0));
     });
     y = copySign(sinh, x);
-    return maskNot(a < kSingleOverflow);
+    return marked;
   }
   static Outcome<float> careful(float x) {
     const Outcome<float> y = rud::careful(x);
@@ -119,45 +123,49 @@ struct SingleSinh {
 
 struct SingleCosh {
   static constexpr const char* kName = "vsCosh";
+  static constexpr bool kRaisesNoFlag = true;
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, beyond(x, kSingleOverflow));
     const Floats a = magnitude(x);
     y = inDoubles(a, [](Doubles a) {
       const Doubles e = expm1Single(a) + 1.0;
       return 0.5 * e + 0.5 / e;
     });
-    return maskNot(a < kSingleOverflow);
+    return marked;
   }
   static Outcome<float> careful(float x) { return rud::careful(x); }
 };
 
 // ---- tanh ----
 
-// From 20, in single precision from 10 on results round to 1. NaNs stay in min(limit, x).
+// From 20, in single precision from 10 on results round to 1.
 
 struct DoubleTanh {
   static constexpr const char* kName = "vdTanh";
   static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, nans(x));
     const Doubles a = least(splat(20.0), magnitude(x)), two = splat(2.0);
     const Sum e = expm1Double(a + a);
     const Doubles divisor = rounded(e) + two, upper = upperPart(divisor);
     const Doubles lower = ((greatest(two, e.high) - upper) + least(two, e.high)) + e.low;
     y = copySign(rounded(quotient(e, {upper, lower}, 1.0 / divisor)), x);
-    return 0;
+    return marked;
   }
-  static Outcome<double> careful(double x) { return {x}; }
+  static Outcome<double> careful(double nan) { return {quieted(nan)}; }
 };
 
 struct SingleTanh {
   static constexpr const char* kName = "vsTanh";
   static int fast(Floats x, Floats& y) {
+    const int marked = setAside(x, nans(x));
     const Floats tanh = inDoubles(least(splat(10.0f), magnitude(x)), [](Doubles a) {
       const Doubles e = expm1Single(a + a);
       return e / (e + 2.0);
     });
     y = copySign(tanh, x);
-    return 0;
+    return marked;
   }
-  static Outcome<float> careful(float x) { return {x}; }
+  static Outcome<float> careful(float nan) { return {quieted(nan)}; }
 };
 
 }  // namespace

@@ -20,6 +20,7 @@ inline Doubles halfInverse(Doubles s) {
 }
 
 inline int hypotFast(Doubles a, Doubles b, Doubles& y) {
+  const int large = setAside(a, b, beyond(a, 0x1p510) | beyond(b, 0x1p510));
   const Square a2 = squared(a), b2 = squared(b);
   const Doubles larger = greatest(a2.high, b2.high), smaller = least(a2.high, b2.high);
   const Doubles high = larger + smaller;
@@ -29,13 +30,13 @@ inline int hypotFast(Doubles a, Doubles b, Doubles& y) {
   const Square s2 = squared(s);
   y = s + ((high - s2.high) + (low - s2.low)) * halfInverse(s);
   // Beyond these limits low parts may be subnormal, or squares infinite.
-  return outside(sum, 0x1p-900, 0x1p1020);
+  return large | outside(sum, 0x1p-900, 0x1p1020);
 }
 
 inline int hypotFast(Floats a, Floats b, Floats& y) {
   const auto hypot = [](Doubles a, Doubles b) -> Doubles { return squareRoot(a * a + b * b); };
   y = narrow(hypot(lowerHalf(a), lowerHalf(b)), hypot(upperHalf(a), upperHalf(b)));
-  return mask(~(y < kInfinity<float>));
+  return beyond(y, kInfinity<float>);
 }
 
 // For infinite arguments, NaNs, and single ones whose result leaves the range.

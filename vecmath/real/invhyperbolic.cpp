@@ -39,15 +39,15 @@ double lnOfTwice(double x) {
 
 struct DoubleAsinh {
   static constexpr const char* kName = "vdAsinh";
+  static int confine(Doubles& x) { return setAside(x, beyond(x, kLarge)); }
   static Sum argument(Doubles x) {
     const Doubles a = magnitude(x);
     const Square a2 = squared(a);
     return sumOf(rootOf(onePlus({a2.high, a2.low}), a * a + 1.0), a);
   }
-  static int fast(Doubles x, const Sum& argument, Doubles& y) {
+  static Doubles result(Doubles x, const Sum& argument) {
     const Doubles a = magnitude(x);
-    y = copySign(select(a < kSmall, a, rounded(lnDouble(argument))), x);
-    return maskNot(a < kLarge);
+    return copySign(select(a < kSmall, a, rounded(lnDouble(argument))), x);
   }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {quieted(x)};
@@ -58,6 +58,7 @@ struct DoubleAsinh {
 
 struct DoubleAcosh {
   static constexpr const char* kName = "vdAcosh";
+  static int confine(Doubles& x) { return setAside(x, outside(x, 1 + 0x1p-52, kLarge), 2); }
   static Sum argument(Doubles x) {
     // x^2 - 1 keeps its digits where x is almost 1: only the square of the lower part is rounded.
     const Doubles upper = upperPart(x), lower = x - upper;
@@ -66,10 +67,7 @@ struct DoubleAcosh {
     const Sum sum = exactSum(x, root.high);
     return {sum.high, sum.low + root.low};
   }
-  static int fast(Doubles x, const Sum& argument, Doubles& y) {
-    y = rounded(lnDouble(argument));
-    return outside(x, 1 + 0x1p-52, kLarge);
-  }
+  static Doubles result(Doubles, const Sum& argument) { return rounded(lnDouble(argument)); }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {isNegative(x) ? kInvalid : quieted(x)};
     if (x < 1) return {kInvalid, VecStatusDomain};
@@ -80,14 +78,14 @@ struct DoubleAcosh {
 
 struct DoubleAtanh {
   static constexpr const char* kName = "vdAtanh";
+  static int confine(Doubles& x) { return setAside(x, beyond(x, 1), 0); }
   static Sum argument(Doubles x) {
     const Doubles a = magnitude(x), rest = 1.0 - a, upper = upperPart(rest);
     return onePlus(quotient({a + a, splat(0.0)}, {upper, (1.0 - upper) - a}, 1.0 / rest));
   }
-  static int fast(Doubles x, const Sum& argument, Doubles& y) {
+  static Doubles result(Doubles x, const Sum& argument) {
     const Doubles a = magnitude(x);
-    y = copySign(select(a < kSmall, a, 0.5 * rounded(lnDouble(argument))), x);
-    return maskNot(a < 1);
+    return copySign(select(a < kSmall, a, 0.5 * rounded(lnDouble(argument))), x);
   }
   static Outcome<double> careful(double x) {
     if (magnitudeBits(x) == bits(1.0))
@@ -108,30 +106,30 @@ inline Halves inHalves(Floats x, Formula formula) {
 
 struct SingleAsinh {
   static constexpr const char* kName = "vsAsinh";
+  static int confine(Floats& x) { return setAside(x, beyond(x, kInfinity<float>)); }
   static Halves argument(Floats x) {  // less 1
     return inHalves(magnitude(x), [](Doubles a) {
       const Doubles root = squareRoot(a * a + 1.0);
       return a + (root - 1.0);
     });
   }
-  static int fast(Floats x, const Halves& argument, Floats& y) {
-    y = copySign(narrow(log1pSingle(argument.lower), log1pSingle(argument.upper)), x);
-    return maskNot(magnitude(x) < kInfinity<float>);
+  static Floats result(Floats x, const Halves& argument) {
+    return copySign(narrow(log1pSingle(argument.lower), log1pSingle(argument.upper)), x);
   }
   static Outcome<float> careful(float x) { return {isNan(x) ? quieted(x) : x}; }
 };
 
 struct SingleAcosh {
   static constexpr const char* kName = "vsAcosh";
+  static int confine(Floats& x) { return setAside(x, outside(x, 1, kInfinity<float>), 2); }
   static Halves argument(Floats x) {
     return inHalves(x, [](Doubles x) {
       const Doubles root = squareRoot(x * x - 1.0);
       return x + root;
     });
   }
-  static int fast(Floats x, const Halves& argument, Floats& y) {
-    y = narrow(lnSingle(argument.lower), lnSingle(argument.upper));
-    return outside(x, 1, kInfinity<float>);
+  static Floats result(Floats, const Halves& argument) {
+    return narrow(lnSingle(argument.lower), lnSingle(argument.upper));
   }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};
@@ -142,13 +140,13 @@ struct SingleAcosh {
 
 struct SingleAtanh {
   static constexpr const char* kName = "vsAtanh";
+  static int confine(Floats& x) { return setAside(x, beyond(x, 1), 0); }
   static Halves argument(Floats x) {  // less 1
     return inHalves(magnitude(x), [](Doubles a) { return (a + a) / (1.0 - a); });
   }
-  static int fast(Floats x, const Halves& argument, Floats& y) {
+  static Floats result(Floats x, const Halves& argument) {
     const Floats ln = narrow(log1pSingle(argument.lower), log1pSingle(argument.upper));
-    y = copySign(ln * 0.5f, x);
-    return maskNot(magnitude(x) < 1);
+    return copySign(ln * 0.5f, x);
   }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};
@@ -161,10 +159,16 @@ struct SingleAtanh {
 template <class F, class T>
 RUD_LOOP void loop(std::int32_t n, const T* a, T* r) {
   using V = Lanes<T>;
-  stagedBlocks(
-      n, a, a, r, F::kName, [](V x, V) { return F::argument(x); },
-      [](V x, V, const auto& argument, V& y) { return F::fast(x, argument, y); },
-      [](T x, T) { return F::careful(x); });
+  const auto first = [](V x, V) {
+    const int marked = F::confine(x);
+    return std::pair{F::argument(x), marked};
+  };
+  const auto second = [](V x, V, const auto& halfway, V& y) {
+    setAside(x, halfway.second);
+    y = F::result(x, halfway.first);
+    return halfway.second;
+  };
+  stagedBlocks(n, a, a, r, F::kName, first, second, [](T x, T) { return flagged(F::careful(x)); });
 }
 template <class F, Denormals kDenormals = Denormals::kept, class T>
 void kernel(std::int32_t n, const T* a, T* r) {

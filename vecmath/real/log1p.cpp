@@ -11,12 +11,14 @@ namespace rud {
 namespace {
 
 inline int log1pFast(Doubles x, Doubles& y) {
+  const int marked = setAside(x, outside(x, -1 + 0x1p-53, 0x1p1000));
   y = copySign(rounded(log1pDouble(x)), x);
-  return outside(x, -1 + 0x1p-53, 0x1p1000);
+  return marked;
 }
 inline int log1pFast(Floats x, Floats& y) {
+  const int marked = setAside(x, outside(x, -1 + 0x1p-24f, kInfinity<float>));
   y = copySign(inDoubles(x, log1pSingle), x);
-  return outside(x, -1 + 0x1p-24f, kInfinity<float>);
+  return marked;
 }
 
 template <class T>

@@ -33,7 +33,7 @@ inline Places<> piecesOf(const double* x) {
   return Places<>([x](int lane) { return (bits(x[lane]) - kFirst) >> 45 & 127; });
 }
 
-// log2|x * 2^exponent| for two normal numbers. The high part has 26 bits.
+// log2|x * 2^exponent| for normal numbers. The high part has 26 bits.
 inline Sum log2Of(const double* x, int exponent = 0) {
   constexpr double kToSixteenBits = 0x1.8p36;
   const UnsignedLongs fromFirst = (UnsignedLongs)magnitude(load(x)) + (bits(1.0) - kFirst);
@@ -80,16 +80,21 @@ inline PowerD power(Sum log, Doubles y) {
           row.first + r * series};
 }
 
+// From here on an exponent leaves only 0, 1 and infinity. Its product with a logarithm is finite.
+constexpr double kLargeExponent = 0x1p100;
+
 // z = |x|^y, except in the lanes of the mask that it answers.
 inline int powFast(Doubles x, Sum log, Doubles y, Doubles& z) {
+  const int large = setAside(y, beyond(y, 2 * kLargeExponent));
+  // By the upper words: |x| is normal, and the result far from the ends of the range.
+  const Ints xWord = (Ints)(((UnsignedInts)x << 1) - 0x80200000);
+  const Ints exponentWord = (Ints)magnitude(log.high * upperPart(y));
+  constexpr std::int32_t kLastNormal = 0x7FBFFFFF, kLimit = 0x408F9000;  // 1010
+  const int marked = setAside(y, mask((Longs)((xWord > kLastNormal) | (exponentWord > kLimit))), 0);
   const PowerD p = power(log, y);
   const Doubles scale = (Doubles)p.scale;
   z = scale + scale * p.rest;
-  // By the upper words: |x| is normal, and the result far from the ends of the range.
-  const Ints xWord = (Ints)(((UnsignedInts)x << 1) - 0x80200000);
-  const Ints exponentWord = (Ints)magnitude(p.exponent);
-  constexpr std::int32_t kLastNormal = 0x7FBFFFFF, kLimit = 0x408F9000;  // 1010
-  return mask((Longs)((xWord > kLastNormal) | (exponentWord > kLimit)));
+  return large | marked;
 }
 
 // Extended precision holds the result until its last rounding.
@@ -101,14 +106,21 @@ RUD_LOOP double powAtTheEnds(const Sum& log, double y) {
   return static_cast<double>((scale + scale * p.rest[0]) * (small ? 0x1p-256L : 0x1p256L));
 }
 
+// Not reported, but flagged.
+template <class T>
+T beyondTheRange(bool above) {
+  raiseFlagOf(above ? VecStatusOverflow : VecStatusUnderflow);
+  return above ? kInfinity<T> : 0;
+}
+
 // For positive finite numbers x of any size and finite y.
 double powPositive(double x, double y) {
+  y = std::clamp(y, -kLargeExponent, kLargeExponent);
   const Normalized<double> parts = normalizeBits(x);
   const Doubles s = splat(parts.significand);
   const Sum log = log2Of(reinterpret_cast<const double*>(&s), parts.exponent);
   const double exponent = log.high[0] * y;
-  if (exponent > 1024.5) return kInfinity<double>;
-  if (exponent < -1100) return 0;
+  if (exponent > 1024.5 || exponent < -1100) return beyondTheRange<double>(exponent > 0);
   Doubles z;
   if (!powFast(s, log, splat(y), z)) return z[0];
   const X87Scope extended(Precision::extended);
@@ -118,7 +130,7 @@ double powPositive(double x, double y) {
 // ---- Single ----
 
 struct LogS {
-  Doubles lower, upper;  // for the lower two lanes and the upper two
+  Doubles lower, upper;  // for the halves of the lanes
 };
 
 inline Places<> piecesOf(const float* x) {
@@ -150,12 +162,18 @@ inline Doubles exp2Of(Doubles t) {
 }
 
 inline int powFast(Floats x, LogS log, Floats y, Floats& z) {
-  const Doubles lower = log.lower * lowerHalf(y), upper = log.upper * upperHalf(y);
-  z = narrow(exp2Of(lower), exp2Of(upper));
+  const int large = setAside(y, beyond(y, kInfinity<float>));
+  Doubles lower = log.lower * lowerHalf(y), upper = log.upper * upperHalf(y);
   const Ints xWord = (Ints)(((UnsignedInts)x << 1) - 0x81000000);
   const Ints exponentWord = shuffled((Ints)lower, (Ints)upper, [](int i) { return 2 * i + 1; });
   constexpr std::int32_t kLastNormal = 0x7DFFFFFF, kLimit = 0x405F7FFF;  // below 126
-  return mask((xWord > kLastNormal) | ((exponentWord & 0x7FFFFFFF) > kLimit));
+  const int marked = mask((xWord > kLastNormal) | ((exponentWord & 0x7FFFFFFF) > kLimit));
+  if (marked) [[unlikely]] {
+    setAside(lower, marked);
+    setAside(upper, marked >> kLanes<double>);
+  }
+  z = narrow(exp2Of(lower), exp2Of(upper));
+  return large | marked;
 }
 
 // The ends of the range are left to double precision: a subnormal result that lies halfway between
@@ -165,8 +183,7 @@ float powPositive(float x, float y) {
   const Floats s = splat(parts.significand);
   const LogS log = log2Of(reinterpret_cast<const float*>(&s), parts.exponent);
   const double exponent = log.lower[0] * y;
-  if (exponent > 129) return kInfinity<float>;
-  if (exponent < -151) return 0;
+  if (exponent > 129 || exponent < -151) return beyondTheRange<float>(exponent > 0);
   Floats z;
   if (!powFast(s, log, splat(y), z)) return z[0];
   return static_cast<float>(powPositive(s[0] * powerOfTwo<double>(parts.exponent), double{y}));

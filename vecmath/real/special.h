@@ -36,6 +36,7 @@ inline LaneRows<kColumns> lookUpRows(const double (&table)[kRows][kColumns], Lon
   static_assert(std::has_single_bit(unsigned{kRows}) && kColumns % 2 == 0);
   const Places<> at(index, kRows - 1);
   LaneRows<kColumns> rows;
+#pragma GCC unroll 8
   for (int i = 0; i < kColumns; i += 2) {
     const Pairs pairs = lookUp(table, at, i);
     rows.column[i] = pairs.first;
@@ -67,14 +68,17 @@ inline Doubles polynomial(const LaneRows<kColumns>& c, Doubles u) {
 
 // ---- Kernels ----
 
-// F holds what unaryBlocks takes: kName, fast and careful. The loop works under the caller's
-// control, the kernels under nearest rounding: kernelOf with the mode's rule for subnormal numbers,
-// keepingKernelOf with all of them.
+// F holds what unaryBlocks takes: kName, fast and careful. A status raises its flag, unless F has
+// kRaisesNoFlag. The loop works under the caller's control, the kernels under nearest rounding:
+// kernelOf with the mode's rule for subnormal numbers, keepingKernelOf with all of them.
 template <class F, class T>
 RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
   unaryBlocks(
       n, a, r, F::kName, [](Lanes<T> x, Lanes<T>& y) { return F::fast(x, y); },
-      [](T x) { return F::careful(x); });
+      [](T x) {
+        return requires { F::kRaisesNoFlag; }
+        ? F::careful(x) : flagged(F::careful(x));
+      });
 }
 template <class F, class T>
 void kernelOf(std::int32_t n, const T* a, T* r) {

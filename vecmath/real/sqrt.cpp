@@ -28,9 +28,10 @@ RUD_LOOP void sqrtLoop(std::int32_t n, const T* a, T* r, const char* name, T dom
       n, a, r, name,
       [](Lanes<T> x, Lanes<T>& y) {
         y = squareRoot(x);
-        return mask(x < 0);
+        return nans(y);
       },
-      [=](T) -> Outcome<T> {
+      [=](T x) -> Outcome<T> {
+        if (isNan(x)) return {quieted(x)};
         return {domainNan, VecStatusDomain};
       });
 }
@@ -49,6 +50,7 @@ inline Doubles firstGuess(Doubles x) {
 }
 
 int invSqrtFast(Doubles x, Doubles& y) {
+  const int marked = setAside(x, outside(x, 0x1p-1022, kInfinity<double>));
   const Doubles y0 = firstGuess(x), square = y0 * y0;
   const Doubles upper = upperPart(x);
   const Doubles e = (1 - upper * square) - (x - upper) * square;  // 1 - x * y0^2
@@ -57,16 +59,20 @@ int invSqrtFast(Doubles x, Doubles& y) {
   const Doubles series =
       e * ((0.5 + 0.375 * e) + e2 * ((0.3125 + 0.2734375 * e) + e2 * 0.24609375));
   y = y0 + y0 * series;
-  return outside(x, 0x1p-1022, kInfinity<double>);
+  return marked;
 }
 
 // 1/sqrt(x) in double from its value y0 in single precision.
-inline Doubles refined(Doubles x, Doubles y0) { return y0 * (1.5 - 0.5 * x * y0 * y0); }
+inline Doubles refined(Doubles x, Doubles y0) {
+  const Doubles e = 1 - x * y0 * y0;
+  return y0 + y0 * e * (0.5 + 0.375 * e);
+}
 
 int invSqrtFast(Floats x, Floats& y) {
+  const int marked = setAside(x, outside(x, 0x1p-126f, kInfinity<float>));
   const Floats y0 = 1 / squareRoot(x);
   y = narrow(refined(lowerHalf(x), lowerHalf(y0)), refined(upperHalf(x), upperHalf(y0)));
-  return outside(x, 0x1p-126f, kInfinity<float>);
+  return marked;
 }
 
 template <class T>
@@ -88,18 +94,19 @@ template <class T>
 RUD_LOOP void invSqrtLoop(std::int32_t n, const T* a, T* r, const char* name) {
   unaryBlocks(
       n, a, r, name, [](Lanes<T> x, Lanes<T>& y) { return invSqrtFast(x, y); },
-      [](T x) { return invSqrtCareful(x); });
+      [](T x) { return flagged(invSqrtCareful(x)); });
 }
 
 // ---- Power 3/2 ----
 
 int pow3o2Fast(Doubles x, Doubles& y) {
+  const int marked = setAside(x, outside(x, 0x1p-600, 0x1p680));
   const Doubles s = squareRoot(x), upperX = upperPart(x), upperS = upperPart(s);
   const Doubles lowerS = s - upperS;
   // x = s^2 + rest, so x^(3/2) = x * s + s * rest / 2.
   const Doubles rest = (x - upperS * upperS) - lowerS * (s + upperS);
   y = upperX * upperS + (upperX * lowerS + (x - upperX) * s + 0.5 * s * rest);
-  return outside(x, 0x1p-600, 0x1p680);
+  return marked;
 }
 
 RUD_LOOP double extendedPow3o2(double x) {
@@ -111,7 +118,7 @@ Outcome<double> pow3o2Careful(double x) {
   if (isNan(x)) return {quieted(x)};
   x = flushedByMode(x);
   if (isZero(x)) return {x};
-  if (isNegative(x)) return {kDefaultNan<double>, VecStatusDomain};
+  if (isNegative(x)) return flagged<double>({kDefaultNan<double>, VecStatusDomain});
   const X87Scope extended(Precision::extended);
   return {flushedByMode(extendedPow3o2(x))};
 }
@@ -121,17 +128,19 @@ RUD_LOOP void pow3o2Loop(std::int32_t n, const double* a, double* r) {
 }
 
 int pow3o2Fast(Floats x, Floats& y) {
+  const int marked = setAside(x, outside(x, 0, kInfinity<float>));
   // With s^2 = x nearly, x^(3/2) = s * (3x - s^2) / 2.
   const Floats s = squareRoot(x);
   const auto power = [](Doubles x, Doubles s) { return s * (1.5 * x - 0.5 * s * s); };
   y = narrow(power(lowerHalf(x), lowerHalf(s)), power(upperHalf(x), upperHalf(s)));
   y = fromBits(bits(y) | (bits(x) & INT32_MIN));  // of a zero
-  return outside(x, 0, kInfinity<float>);
+  return marked;
 }
 
 Outcome<float> pow3o2Careful(float x) {
   if (isNan(x)) return {quieted(x)};
-  if (isNegative(x)) return {kDefaultNan<float>, VecStatusDomain};
+  x = flushedByMode(x);
+  if (isNegative(x) && !isZero(x)) return flagged<float>({kDefaultNan<float>, VecStatusDomain});
   return {x};
 }
 

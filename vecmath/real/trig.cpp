@@ -3,7 +3,7 @@
 // Single: computed in double, as a polynomial or a quotient of two in t, where x = (n + t) * unit,
 // abs(t) <= 1/2 and the unit is pi or pi/2.
 //
-// Single, low accuracy: a polynomial or a quotient in r = x - n * unit, four floats at once.
+// Single, low accuracy: a polynomial or a quotient in r = x - n * unit, in single precision.
 //
 // Beyond the range of the low accuracy the other method serves. Singles from 2^21 on are reduced by
 // the bits of 1/(2 pi) first.
@@ -48,7 +48,8 @@ template <int kBits>
 inline Turns largeTurns(Doubles x, std::uint64_t ahead = 0) {
   const auto turnOf = [=](int lane) -> std::uint64_t {
     const auto element = static_cast<float>(x[lane]);
-    const bool large = std::abs(element) >= kSingleLimit && !isInfinite(element);
+    const bool large = magnitudeBits(element) >= bits(kSingleLimit) &&
+                       magnitudeBits(element) < kInfinityBits<float>;
     return large ? trig::turnOf(element) + ahead : 0;
   };
   const auto turns = byLane<UnsignedLongs>(turnOf);
@@ -177,7 +178,7 @@ int fast(Doubles x, Doubles& y) {
 template <class Function>
 int largeSingle(Floats x, Floats& y) {
   y = inDoubles(x, Function::largeSingle);
-  return maskNot(magnitude(x) < kInfinity<float>);
+  return beyond(x, kInfinity<float>);
 }
 
 // Keeps a method out of the loop of another.
@@ -188,31 +189,36 @@ template <auto kFast>
 
 // The lanes that are not served get their results from another method.
 template <auto kOther>
-inline int complete(Ints served, Floats x, Floats& y) {
-  if (!maskNot(served)) return 0;
+inline int complete(int others, Floats x, Floats& y) {
+  if (!others) return 0;
   Floats other;
   const int special = rarely<kOther>(x, other);
-  y = select(served, y, other);
+  y = selectByMask(others, other, y);
   return special;
 }
 
 // Always inline, since the compiler would call it for every register.
 template <class Function>
 [[gnu::always_inline]] inline int fastSingle(Floats x, Floats& y) {
-  y = inDoubles(x, Function::single);
-  return complete<largeSingle<Function>>(magnitude(x) < kSingleLimit, x, y);
+  Floats small = x;
+  const int others = setAside(small, beyond(x, kSingleLimit));
+  y = inDoubles(small, Function::single);
+  return complete<largeSingle<Function>>(others, x, y);
 }
 
 template <class Function>
 int fastLow(Floats x, Floats& y) {
-  y = Function::low(x);
-  return complete<fastSingle<Function>>(magnitude(x) <= Function::kLowLimit, x, y);
+  constexpr float kBeyond = fromBits<float>(bits(Function::kLowLimit) + 1);
+  Floats small = x;
+  const int others = setAside(small, beyond(x, kBeyond));
+  y = Function::low(small);
+  return complete<fastSingle<Function>>(others, x, y);
 }
 
 template <class T>
 Outcome<T> careful(T x) {
   if (isNan(x)) return {quieted(x)};
-  return {kDefaultNan<T>, VecStatusDomain};
+  return flagged<T>({kDefaultNan<T>, VecStatusDomain});
 }
 
 template <auto kFast, class T>
@@ -257,12 +263,13 @@ inline int fastBoth(Doubles x, Doubles& sine, Doubles& cosine) {
 }
 
 [[gnu::always_inline]] inline int fastBoth(Floats x, Floats& sine, Floats& cosine) {
-  const Turns lower = halfTurns(lowerHalf(x)), upper = halfTurns(upperHalf(x));
+  Floats small = x;
+  const int others = setAside(small, beyond(x, kSingleLimit));
+  const Turns lower = halfTurns(lowerHalf(small)), upper = halfTurns(upperHalf(small));
   sine = narrow(sineOf(lower), sineOf(upper));
   cosine = narrow(cosineOf(lower), cosineOf(upper));
-  const Ints served = magnitude(x) < kSingleLimit;
-  complete<largeSingle<Cosine>>(served, x, cosine);
-  return complete<largeSingle<Sine>>(served, x, sine);
+  complete<largeSingle<Cosine>>(others, x, cosine);
+  return complete<largeSingle<Sine>>(others, x, sine);
 }
 
 template <class T>

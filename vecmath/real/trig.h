@@ -50,8 +50,10 @@ std::uint64_t turnOf(float x);
 
 // Answers the lanes that hold an infinity or a NaN, as a mask.
 inline int reduce(Doubles x, Angle& angle) {
-  angle = reduceSmall(x);
-  return maskNot(magnitude(x) < kFastLimit) ? reduceLarge(x, angle) : 0;
+  Doubles small = x;
+  const int large = setAside(small, beyond(x, kFastLimit));
+  angle = reduceSmall(small);
+  return large ? reduceLarge(x, angle) : 0;
 }
 
 // high - low: as a sum it would make +0 of -0.
