@@ -16,7 +16,7 @@ list(REMOVE_ITEM wide_sources
   # They move one element at a time.
   vecmath/real/pack.cpp vecmath/complex/pack.cpp
   # Which of two NaNs is left would depend on the width.
-  vecmath/real/arithmetic.cpp vecmath/real/linearfrac.cpp vecmath/complex/arithmetic.cpp)
+  vecmath/real/linearfrac.cpp vecmath/complex/arithmetic.cpp)
 
 # The objects of a width become one, which shows its tables of kernels and nothing else. Otherwise
 # the linker could hand its copy of an inline function to code that runs on older processors.

@@ -11,7 +11,11 @@
  *
  * The result array may be the argument array itself; other overlaps are not allowed. A count of 0
  * or less does nothing. Every element gets a result: what has no finite one becomes an infinity or
- * a NaN, and is reported the way the thread's mode says. */
+ * a NaN, and is reported the way the thread's mode says.
+ *
+ * Results and reports are the same on every processor, those of _qorsLinearFrac aside. Exceptions
+ * may be unmasked: for finite arguments with a finite result, and for quiet NaNs, a real function
+ * other than LinearFrac raises neither invalid, divide-by-zero nor overflow. */
 #ifndef RUD_VECMATH_H
 #define RUD_VECMATH_H
 

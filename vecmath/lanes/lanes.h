@@ -129,6 +129,30 @@ inline Doubles least(Doubles x, Doubles y) { return RUD_MM(min_pd)(x, y); }
 inline Floats greatest(Floats x, Floats y) { return RUD_MM(max_ps)(x, y); }
 inline Doubles greatest(Doubles x, Doubles y) { return RUD_MM(max_pd)(x, y); }
 
+// x + y and x * y; of two NaNs x. The compiler would swap the operands at one width and not at
+// another.
+#if RUD_BYTES == 16
+#define RUD_IN_ORDER(instruction) asm(instruction " %1, %0" : "+x"(x) : "x"(y))
+#else
+#define RUD_IN_ORDER(instruction) asm("v" instruction " %1, %0, %0" : "+v"(x) : "v"(y))
+#endif
+inline Floats orderedSum(Floats x, Floats y) {
+  RUD_IN_ORDER("addps");
+  return x;
+}
+inline Doubles orderedSum(Doubles x, Doubles y) {
+  RUD_IN_ORDER("addpd");
+  return x;
+}
+inline Floats orderedProduct(Floats x, Floats y) {
+  RUD_IN_ORDER("mulps");
+  return x;
+}
+inline Doubles orderedProduct(Doubles x, Doubles y) {
+  RUD_IN_ORDER("mulpd");
+  return x;
+}
+
 inline Floats squareRoot(Floats x) { return RUD_MM(sqrt_ps)(x); }
 inline Doubles squareRoot(Doubles x) { return RUD_MM(sqrt_pd)(x); }
 
@@ -341,6 +365,21 @@ inline auto lookUp(const auto* table, Longs index, unsigned mask) {
   return lookUp(table, Places<>([words](int lane) { return words[2 * lane]; }));
 }
 
+// The same in a short table, whose length is a power of two. The widest registers pick from 16
+// numbers at a time, and the higher bits choose among these.
+template <int kLength>
+inline Doubles pick(const double* table, Longs index) {
+  if constexpr (RUD_BYTES < 64) {
+    return lookUp(table, index, kLength - 1);
+  } else if constexpr (kLength == 16) {
+    return __builtin_shuffle(load(table), load(table + 8), index);
+  } else {
+    constexpr int kHalf = kLength / 2;
+    return index & kHalf ? pick<kHalf>(table + kHalf, index) : pick<kHalf>(table, index);
+  }
+}
+
 }  // namespace rud
 
+#undef RUD_IN_ORDER
 #undef RUD_MM

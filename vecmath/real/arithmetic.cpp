@@ -14,9 +14,9 @@ namespace {
 
 // ---- Sums and products ----
 
-constexpr auto sum = [](auto x, auto y) { return x + y; };
+constexpr auto sum = [](auto x, auto y) { return orderedSum(x, y); };
 constexpr auto difference = [](auto x, auto y) { return x - y; };
-constexpr auto product = [](auto x, auto y) { return x * y; };
+constexpr auto product = [](auto x, auto y) { return orderedProduct(x, y); };
 constexpr auto square = [](auto x) { return x * x; };
 
 // Rounding and subnormals are the mode's for double and the caller's for float.

@@ -96,6 +96,7 @@ inline Point<V> pointNear(V y, V x) {
   return pointNear(least(a, b) / greatest(a, b));
 }
 
+// The caller sets aside NaNs, the origin and what lies beyond kHighest: they would raise flags.
 template <class T>
 inline int atan2Fast(Lanes<T> y, Lanes<T> x, const Point<Lanes<T>>& c, Lanes<T>& r) {
   using V = Lanes<T>;

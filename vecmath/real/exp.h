@@ -92,7 +92,7 @@ inline Doubles expSingle(Doubles x) {
   const Doubles t = x * kSteps;
   const Doubles shifted = t + kToSixtyFourth;
   const Doubles r = t - (shifted - kToSixtyFourth);
-  const auto head = (UnsignedLongs)lookUp(kExp2Single, bits(shifted), 63);
+  const auto head = (UnsignedLongs)pick<64>(kExp2Single, bits(shifted));
   return ((r + kQ1) * r + kQ0) * (Doubles)(head + ((UnsignedLongs)shifted << 46));
 }
 
