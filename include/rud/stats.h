@@ -486,6 +486,77 @@ RUD_SS_DECLARE(Basic)
 
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
+/* Means and covariances of groups, by the method Running. groupIndices gives each observation the
+ * number of its group; every number from 0 to the largest is a group, and costs memory and time.
+ *
+ *   SsEstimatePooledMean        pooledMean: the weighted mean of all observations
+ *   SsEstimatePooledCovariance  pooledCovariance, by pooledCovStoragePtr: the covariance within the
+ *                               groups, each about its own mean. Fills pooledMean too.
+ *   SsEstimateGroupMean         groupMeans: p numbers for each selected group, one after the other
+ *   SsEstimateGroupCovariance   groupCovariances, by groupCovStoragePtr: p * p or p * (p + 1) / 2
+ *                               numbers for each selected group. Fills groupMeans too.
+ *
+ * groupSelector holds 1 or 0 for every group; the pooled estimates take in all groups. Variables
+ * that indices leaves out keep their cells in means and full matrices, untouched; a packed matrix
+ * is that of the other variables alone, at the start of its room. A matrix code counts by its two
+ * lowest bits, 3 as 2.
+ *
+ * A group's covariance is divided by W - Q / W, the sums of its weights and of their squares; the
+ * pooled one by the sum of these. A group of one member has no covariance (NaN, if its weight is
+ * 1). A group without members or with weights of 0 only has NaNs, and is not pooled. Sums are in
+ * double. Up to 200000 observations they are sums of powers, so that a mean far larger than the
+ * deviations costs digits; beyond, a group starts at its first positive weight. For p > 10 groups
+ * are shared out among threads, and the last bits of the pooled estimates follow the order in which
+ * they end.
+ *
+ * Refuses a null field that the estimates need (SsStatusNullGroupIndices also for the selector),
+ * and with SsStatusBadGroupIndices a negative group number or a selector that holds anything
+ * else. */
+RUD_SS_DECLARE(PooledCovariance)
+
+/* The covariance of the k variables whose entry in partialIndices is 1, once the linear influence
+ * of those with -1 is taken out; other entries leave their variable out. The method is Plain. It
+ * starts from the task's covariance or, if that is null, from its correlation with the variances on
+ * the diagonal. Of a full matrix the cells i * p + j with j >= i are read.
+ *
+ *   SsEstimatePartialCovariance   partialCovariance, k x k by partialCovStoragePtr
+ *   SsEstimatePartialCorrelation  partialCorrelation, k x k by partialCorStoragePtr, with the
+ *                                 partial variances on the diagonal
+ *
+ * An output may be the array of the input. A matrix code counts by its two lowest bits, 3 as 2.
+ *
+ * Refuses a null field that the estimates need, and with SsStatusBadPartialIndices a task without a
+ * 1 or without a -1. SsStatusPartialPotrfFailure: the covariance of the variables with -1 is not
+ * positive definite. Then the first of the outputs asked for, if it is full and not the input,
+ * holds the plain covariance of the k variables. */
+RUD_SS_DECLARE(PartialCovariance)
+
+/* Makes the task's correlation positive definite, into parametrizedCor, by the method CorRepair;
+ * estimate bits play no part. Eigenvalues below 1e-14 (float: 1e-6) are raised to that, and the
+ * matrix is scaled back to a unit diagonal; without such eigenvalues the correlations are copied.
+ * The diagonal of the input counts as 1, and of a full input the cells i * p + j with j < i are
+ * read.
+ *
+ * The output may be the array of the input. If it also has the same layout and needs no repair, it
+ * stays as it is, with whatever its diagonal holds.
+ *
+ * Refuses null matrices and codes, and with SsStatusBadStorage any code but the three and a packed
+ * input that is to become a full output in place. NaNs and infinities among the correlations give
+ * SsStatusCorEigenFailure. */
+RUD_SS_DECLARE(CorParametrization)
+
+/* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
+ * *mahEndPtr, into mahDistances[0], [1], ... c is mahCenter; A is mahInvCovariance, a full matrix
+ * of which the cells i * p + j with j <= i are read. Where A is not positive semi-definite, a
+ * distance may be a NaN. Weights and indices play no part; every storage code but SsStorageRows
+ * means SsStorageColumns.
+ *
+ * This serves the robust methods: the mah fields have no editor and are not checked. mahWork may
+ * lend *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and
+ * less than p numbers lent. Refuses a task without p, n, observations or their storage code. */
+RUD_API int32_t _nepdSSMahDistance(SSTask* task);
+RUD_API int32_t _nepsSSMahDistance(SSTask* task);
+
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
 
 /* ---- Missing values -------------------------------------------------------------------------- */
