@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 #include "datafit/task.h"
 
@@ -19,6 +20,23 @@ enum DfKind : std::int32_t {
   DfKindStepRight = 6,
   DfKindLookup = 7
 };
+
+constexpr bool isStep(std::int32_t kind) {
+  return kind == DfKindStepLeft || kind == DfKindStepRight;
+}
+
+// Calls f with n as a constant, if it is one of these.
+template <auto... kChoices, class F>
+bool withOneOf(std::ptrdiff_t n, F f) {
+  return ((n == kChoices && (f(std::integral_constant<decltype(kChoices), kChoices>()), true)) ||
+          ...);
+}
+
+// Calls f with n, as a constant when it is one of these numbers, so that loops over it unroll.
+template <std::ptrdiff_t... kNumbers, class F>
+void withConstant(std::ptrdiff_t n, F f) {
+  if (!withOneOf<kNumbers...>(n, f)) f(n);
+}
 
 // The kind of the task's spline, or a negative status.
 inline std::int32_t splineKind(const DFTask& task, bool callbacksServeAll) {
@@ -40,6 +58,13 @@ inline std::int32_t splineKind(const DFTask& task, bool callbacksServeAll) {
 // from a caller may be any.
 inline std::int32_t pieceOf(std::int32_t cell, std::int32_t nx) {
   return std::clamp(cell, 1, nx - 1) - 1;
+}
+
+// A Subbotin spline changes its piece at knot(c) within cell c.
+template <class T, class Knot>
+inline std::int32_t subbotinPiece(std::int32_t cell, std::int32_t nx, T site, Knot knot) {
+  const std::int32_t piece = pieceOf(cell, nx);
+  return piece + (knot(piece + 1) <= site);
 }
 
 // The derivative of order r of c[0] + c[1] d + ... + c[k - 1] d^(k - 1). Constants k and r make it

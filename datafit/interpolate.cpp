@@ -2,10 +2,11 @@
 // the spline, which serve all functions and derivatives; every result goes straight to its place.
 // With callbacks a block has three groups: the sites below, inside and above the partition.
 
-#include <atomic>
-#include <type_traits>
+#include <cmath>
+#include <ranges>
 
 #include "core/memory.h"
+#include "datafit/blocks.h"
 #include "datafit/evaluate.h"
 #include "datafit/search.h"
 
@@ -14,18 +15,6 @@ namespace {
 
 constexpr std::int32_t kBlock = 256;
 constexpr std::int64_t kSerialSites = 4096;  // beyond them blocks go to the caller's threads
-
-// How far a site of a look-up may be from a point of a uniform partition.
-template <class T>
-constexpr T kLookupTolerance = sizeof(T) == sizeof(double) ? 0x1p-40 : 0x1p-12;
-
-// Calls f with n, as a constant when it is one of these numbers, so that loops over it unroll.
-template <std::ptrdiff_t... kNumbers, class F>
-void withConstant(std::ptrdiff_t n, F f) {
-  const bool done =
-      ((n == kNumbers && (f(std::integral_constant<std::ptrdiff_t, kNumbers>()), true)) || ...);
-  if (!done) f(n);
-}
 
 // Which derivatives are asked for.
 struct Derivatives {
@@ -74,7 +63,7 @@ struct Interpolation {
   void* cells;            // null when the caller neither gives nor wants them
   Callback callbacks[3];  // by side
 
-  std::int32_t run(const ThreadServices* services) const;
+  std::int32_t run(const Threads& threads) const;
 
  private:
   bool hasCallbacks() const {
@@ -102,6 +91,8 @@ struct Interpolation {
   std::int32_t call(const Callback& callback, std::int64_t first, const Group<T>& group,
                     const std::int32_t* index, T* values) const;
   std::int32_t pointAt(T site, std::int32_t cell) const;
+  template <bool kLeftContinuous>
+  std::int32_t stepAt(T site, std::int32_t cell) const;
 };
 
 template <class T>
@@ -116,6 +107,7 @@ std::int32_t Interpolation<T>::find(std::int32_t n, const T* at, std::int32_t& l
 template <class T>
 std::int32_t Interpolation<T>::pointAt(T site, std::int32_t cell) const {
   const std::int32_t nx = partition.n;
+  if (cell == 0 && site == partition.x[0]) return 0;  // a search callback may leave it there
   if (cell < 1 || cell > nx) return -1;
   if (site == partition.last()) return nx - 1;
   if (!partition.uniform) {
@@ -125,8 +117,29 @@ std::int32_t Interpolation<T>::pointAt(T site, std::int32_t cell) const {
   const auto from = [&](std::int32_t i) {
     return std::abs(site - static_cast<T>(i) * partition.equalStep - partition.x[0]);
   };
-  if (from(cell - 1) <= kLookupTolerance<T>) return cell - 1;
-  return cell < nx && from(cell) < kLookupTolerance<T> ? cell : -1;
+  if (from(cell - 1) <= kPointTolerance<T>) return cell - 1;
+  return cell < nx && from(cell) < kPointTolerance<T> ? cell : -1;
+}
+
+// The point whose value a step function has at a site.
+template <class T>
+template <bool kLeftContinuous>
+inline std::int32_t Interpolation<T>::stepAt(T site, std::int32_t cell) const {
+  const std::int32_t nx = partition.n;
+  const auto passed = [=](T point) { return kLeftContinuous ? point < site : point <= site; };
+  if (!partition.uniform) {
+    // A site on a point may come with the cell on either side of it.
+    const std::int32_t i = std::clamp(cell, 1, nx) - 1;
+    if (kLeftContinuous) return i - (i > 0 && site == partition.x[i]);
+    return site == partition.last() ? nx - 1 : i + (i < nx - 1 && site == partition.x[i + 1]);
+  }
+  // The search of a uniform partition rounds: next to a point its cell may be the wrong one.
+  if (passed(partition.last())) return nx - 1;
+  const auto beyond = [&](std::int32_t i) { return passed(partition.point(i)); };
+  const std::int32_t i = pieceOf(cell, nx);
+  if ((i == 0 || beyond(i)) && (i == nx - 2 || !beyond(i + 1))) return i;
+  const auto inner = std::views::iota(1, nx - 1);
+  return static_cast<std::int32_t>(std::ranges::partition_point(inner, beyond) - inner.begin());
 }
 
 // Finds the piece of the spline for each site; for step functions and look-up the point whose value
@@ -138,17 +151,16 @@ std::int32_t Interpolation<T>::locate(const Group<T>& group, std::int32_t* index
   const std::int32_t* const cells = group.cells;
   switch (kind) {
     case DfKindStepLeft:
-      for (std::int32_t i = 0; i < count; ++i) {
-        const std::int32_t point = std::clamp(cells[i], 1, nx) - 1;
-        const bool inside = point > 0 && point < nx - 1;
-        index[i] = point - (inside && at[i] == partition.point(point));
-      }
+      for (std::int32_t i = 0; i < count; ++i) index[i] = stepAt<true>(at[i], cells[i]);
       break;
     case DfKindStepRight:
-      for (std::int32_t i = 0; i < count; ++i) {
-        index[i] = at[i] == partition.last() ? nx - 1 : std::clamp(cells[i], 1, nx) - 1;
-      }
+      for (std::int32_t i = 0; i < count; ++i) index[i] = stepAt<false>(at[i], cells[i]);
       break;
+    case DfKindSubbotin: {
+      const auto knot = [knots = Knots<T>(task)](std::int32_t c) { return knots[c]; };
+      for (std::int32_t i = 0; i < count; ++i) index[i] = subbotinPiece(cells[i], nx, at[i], knot);
+      break;
+    }
     case DfKindLookup:
       for (std::int32_t i = 0; i < count; ++i) {
         index[i] = pointAt(at[i], cells[i]);
@@ -158,18 +170,24 @@ std::int32_t Interpolation<T>::locate(const Group<T>& group, std::int32_t* index
     default:
       for (std::int32_t i = 0; i < count; ++i) index[i] = pieceOf(cells[i], nx);
   }
-  if (kind == DfKindSubbotin) {
-    const Knots<T> knots(task);
-    for (std::int32_t i = 0; i < count; ++i) index[i] += knots[index[i] + 1] <= at[i];
-  }
   return DfStatusOk;
 }
 
 // The derivative of order r at all sites, of pieces with k coefficients that begin at start(piece).
-// Sites next to each other often lie in one piece: they share its coefficients.
+// Sites next to each other that lie in one piece share its coefficients, where such runs are long
+// enough to pay for the branch at their end.
 template <class T, class K, class R, class Start, class Place>
 void evaluatePieces(std::int32_t count, const T* at, const std::int32_t* index, const T* pieces,
                     K k, R r, Start start, T* out, Place place) {
+  constexpr std::int32_t kLongRun = 16;
+  std::int32_t runs = 1;
+  for (std::int32_t i = 1; i < count; ++i) runs += index[i] != index[i - 1];
+  if (runs * kLongRun > count) {
+    for (std::int32_t i = 0; i < count; ++i) {
+      out[place(i)] = derivative(pieces + index[i] * k, k, r, at[i] - start(index[i]));
+    }
+    return;
+  }
   for (std::int32_t i = 0; i < count;) {
     const std::int32_t piece = index[i];
     std::int32_t end = i + 1;
@@ -198,7 +216,10 @@ void Interpolation<T>::fill(std::int32_t function, std::int64_t order, std::int6
   const auto place = [=](std::int32_t i) { return (places ? places[i] : i) * step; };
   if (kind >= DfKindStepLeft) {
     const Row<T> y = valuesOf<T>(task, function);
-    for (std::int32_t i = 0; i < count; ++i) out[place(i)] = order == 0 ? y[index[i]] : 0;
+    for (std::int32_t i = 0; i < count; ++i) {
+      const T site = group.sites[i];
+      out[place(i)] = order > 0 ? 0 : std::isnan(site) ? site : y[index[i]];
+    }
     return;
   }
   const auto start = [this, above = group.side == kAbove](std::int32_t piece) {
@@ -316,42 +337,30 @@ std::int32_t Interpolation<T>::block(std::int64_t first, std::int32_t n, std::in
 }
 
 template <class T>
-std::int32_t Interpolation<T>::run(const ThreadServices* services) const {
+std::int32_t Interpolation<T>::run(const Threads& threads) const {
   std::int32_t lastCell = 0;
   // A search callback and the conditions of a look-up have their say without sites, too.
   if (siteCount <= 0) return block(0, 0, lastCell, nullptr);
 
-  const std::int32_t threads =
-      siteCount > kSerialSites && services ? std::max(services->threadCount(), 1) : 1;
+  const std::int32_t workers = siteCount > kSerialSites ? threads.count() : 1;
   Block<T> values;
   std::int64_t share = 0;  // of each thread
   if (hasCallbacks()) {
     const std::int64_t sites = std::min<std::int64_t>(siteCount, kBlock);
-    values = Block<T>::take(threads, sites, functionsOf(task), derivatives.number);
+    values = Block<T>::take(workers, sites, functionsOf(task), derivatives.number);
     if (!values) return DfStatusNoMemory;
     share = sites * functionsOf(task) * derivatives.number;
   }
 
   std::int64_t first = 0;
-  if (threads > 1) {
-    struct Context {
-      const Interpolation& interpolation;
-      T* values;
-      std::int64_t share;
-      std::atomic<std::int32_t> status;
-    } context = {*this, values.get(), share, DfStatusOk};
-    const auto blocks =
-        static_cast<std::int32_t>(std::min<std::int64_t>(siteCount / kBlock, INT32_MAX));
-    services->run(blocks, std::min(blocks, threads), &context,
-                  [](std::int32_t index, std::int32_t worker, std::int32_t, void* shared) {
-                    auto& context = *static_cast<Context*>(shared);
-                    std::int32_t lastCell = 0;
-                    const std::int32_t status =
-                        context.interpolation.block(std::int64_t{index} * kBlock, kBlock, lastCell,
-                                                    context.values + worker * context.share);
-                    if (status < 0) context.status = status;
-                  });
-    if (context.status < 0) return context.status;
+  if (workers > 1) {
+    const std::int32_t blocks = wholeItems(siteCount, kBlock);
+    const std::int32_t failed =
+        runItems(threads, blocks, workers, [&](std::int64_t index, std::int32_t worker) {
+          std::int32_t ownLastCell = 0;
+          return block(index * kBlock, kBlock, ownLastCell, values.get() + worker * share);
+        });
+    if (failed) return failed;
     first = std::int64_t{blocks} * kBlock;
   }
   std::int32_t status = DfStatusOk;
@@ -374,7 +383,7 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
   const std::int32_t kind = splineKind(*task, callbacksServeAll);
   if (kind < 0) return kind;
   const bool cellsGiven = computeType == DfComputeFromCells;
-  std::int32_t method =
+  const std::int32_t method =
       cellsGiven ? std::int32_t{DfSearchNone} : searchMethod(*task, searchCb, siteHint, searchHint);
   if (method < 0) return method;
   const bool siteMajor = resultHint == DfStorageRows || resultHint == DfStorageSeparate;
@@ -393,11 +402,10 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
     }
   }
   const Sites<T> source(sites, siteCount, siteHint & DfSitesUniform);
-  if (method == DfSearchHybrid && source.ascend()) method = DfSearchSorted;
   const Interpolation<T> interpolation = {
       *task,
       kind,
-      CellSearch<T>(method, *task, searchCb, searchParams),
+      CellSearch<T>(method, *task, source, searchCb, searchParams),
       Partition<T>(*task),
       siteCount,
       source,
@@ -407,7 +415,7 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
       cellsUsed ? cells : nullptr,
       {below, inside, above},
   };
-  return interpolation.run(services);
+  return interpolation.run(Threads(services));
 }
 
 }  // namespace

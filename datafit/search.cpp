@@ -3,6 +3,7 @@
 #include "datafit/search.h"
 
 #include "core/memory.h"
+#include "core/threads.h"
 
 namespace rud {
 namespace {
@@ -11,7 +12,9 @@ template <class T>
 std::int32_t searchOnce(const CellSearch<T>& search, std::int32_t n, const T* sites,
                         std::int32_t* lastCell, std::int32_t* cells, std::int32_t* flags) {
   const bool asks = search.method >= DfSearchUser, carries = search.method == DfSearchSorted;
-  if (carries && !lastCell) return DfStatusNullOutput;
+  if ((carries && !lastCell) || (asks && !search.callback)) return DfStatusNullOutput;
+  if (n > 0 && search.nx < 1) return DfStatusBadPointCount;
+  if (n > 0 && !search.x) return DfStatusNullPartition;
   if (n > 0 && (!sites || !cells || (asks && !flags))) return DfStatusNullOutput;
   constexpr std::int32_t kUsual = 1024;
   std::int64_t few[kUsual];
@@ -39,24 +42,16 @@ void searchRun(const CellSearch<T>& search, const Sites<T>& sites, std::int64_t 
 
 template <class T, class Cell>
 std::int32_t searchShared(const CellSearch<T>& search, const Sites<T>& sites, std::int64_t count,
-                          Cell* cells, const ThreadServices* services) {
+                          Cell* cells, const Threads& threads) {
   constexpr std::int64_t kLeastShare = 2048;  // less is not worth another thread
-  struct Context {
-    const CellSearch<T>& search;
-    const Sites<T>& sites;
-    Cell* cells;
-    std::int64_t share;
-  } context = {search, sites, cells, 0};
-  const std::int32_t threads = services ? services->threadCount() : 1;
-  if (threads > 1) context.share = count / threads / kLeastShare * kLeastShare;
-  if (context.share > 0) {
-    services->run(threads, threads, &context,
-                  [](std::int32_t index, std::int32_t, std::int32_t, void* shared) {
-                    const auto& [search, sites, cells, share] = *static_cast<Context*>(shared);
-                    searchRun(search, sites, index * share, (index + 1) * share, cells);
-                  });
+  const std::int32_t workers = threads.count();
+  const std::int64_t share = workers > 1 ? count / workers / kLeastShare * kLeastShare : 0;
+  if (share > 0) {
+    threads.run(workers, workers, [&](std::int32_t index, std::int32_t) {
+      searchRun(search, sites, index * share, (index + 1) * share, cells);
+    });
   }
-  searchRun(search, sites, threads * context.share, count, cells);
+  searchRun(search, sites, workers * share, count, cells);
   return DfStatusOk;
 }
 
@@ -83,12 +78,11 @@ std::int32_t searchSites(const DFTask* task, std::int64_t siteCount, const T* si
                          std::int64_t siteHint, const T* searchHint, void* cells,
                          DfSearchCallback callback, void* params, const ThreadServices* services) {
   if (const std::int32_t status = checkTask(task)) return status;
-  std::int32_t method = searchMethod(*task, callback, siteHint, searchHint);
+  const std::int32_t method = searchMethod(*task, callback, siteHint, searchHint);
   if (method < 0) return method;
   if (siteCount > 0 && (!sites || !cells)) return DfStatusNullOutput;
   const Sites<T> source(sites, siteCount, siteHint == DfSitesUniform);
-  if (method == DfSearchHybrid && source.ascend()) method = DfSearchSorted;
-  const CellSearch<T> search(method, *task, callback, params);
+  const CellSearch<T> search(method, *task, source, callback, params);
 
   auto* const narrow = static_cast<std::int32_t*>(cells);
   auto* const wide = static_cast<std::int64_t*>(cells);
@@ -98,8 +92,8 @@ std::int32_t searchSites(const DFTask* task, std::int64_t siteCount, const T* si
   }
   // In single precision callers provide room for 32-bit cells here, whatever the flag.
   const bool isWide = task->intFlags && sizeof(T) == sizeof(double);
-  return isWide ? searchShared(search, source, siteCount, wide, services)
-                : searchShared(search, source, siteCount, narrow, services);
+  return isWide ? searchShared(search, source, siteCount, wide, Threads(services))
+                : searchShared(search, source, siteCount, narrow, Threads(services));
 }
 
 }  // namespace

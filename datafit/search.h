@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "datafit/registers.h"
 #include "datafit/task.h"
 
 namespace rud {
@@ -42,9 +43,10 @@ class Sites {
   Sites(const T* sites, std::int64_t count, bool uniform) : sites_(sites), uniform_(uniform) {
     if (!uniform || count < 1) return;
     first_ = sites[0];
-    low_ = std::min(sites[0], sites[1]);
-    high_ = std::max(sites[0], sites[1]);
-    step_ = count > 1 ? (sites[1] - sites[0]) / static_cast<T>(count - 1) : 0;
+    const T last = sites[count > 1];
+    low_ = std::min(first_, last);
+    high_ = std::max(first_, last);
+    step_ = count > 1 ? (last - first_) / static_cast<T>(count - 1) : 0;
   }
 
   bool ascend() const { return uniform_ && step_ >= 0; }
@@ -68,6 +70,17 @@ class Sites {
   T first_ = 0, step_ = 0, low_ = 0, high_ = 0;
 };
 
+// With a NaN among them they don't.
+template <class T>
+bool ascends(const T* sites, std::ptrdiff_t n) {
+  decltype(Register<T>{} <= Register<T>{}) ascents = {};
+  std::ptrdiff_t i = 0, count = 0;
+  for (; i + kPerRegister<T> < n; i += kPerRegister<T>)
+    ascents -= loadRegister(sites + i) <= loadRegister(sites + i + 1);
+  for (; i + 1 < n; ++i) count += sites[i] <= sites[i + 1];
+  return count + sumAcross(ascents) == n - 1;
+}
+
 // How to find cells in a partition.
 template <class T>
 struct CellSearch {
@@ -78,8 +91,9 @@ struct CellSearch {
   DfSearchCallback callback;
   void* params;
 
-  CellSearch(std::int32_t method, const DFTask& task, DfSearchCallback callback, void* params)
-      : method(method),
+  CellSearch(std::int32_t method, const DFTask& task, const Sites<T>& sites,
+             DfSearchCallback callback, void* params)
+      : method(method == DfSearchHybrid && sites.ascend() ? DfSearchSorted : method),
         nx(static_cast<std::int32_t>(task.pointCount)),
         x(static_cast<const T*>(task.partition)),
         callback(callback),
@@ -101,11 +115,17 @@ struct CellSearch {
                          std::int32_t* cells, std::int64_t* answers, std::int32_t* flags) const;
 
  private:
+  static constexpr int kAtOnce = 8;  // sites that halve side by side
+
   std::int32_t uniformCell(T s, T right) const;
   std::int32_t quasiUniformCell(T s) const;
-  std::int32_t sortedCell(T s, std::int32_t& running) const;
   template <int kSites, class Cell>
-  void halve(const T* sites, Cell* cells) const;
+  void halve(const T* sites, Cell* cells, std::int32_t low, std::int32_t high) const;
+  template <class Cell>
+  void findBetween(std::ptrdiff_t n, const T* sites, Cell* cells, std::int32_t low,
+                   std::int32_t high) const;
+  template <class Cell>
+  void findSorted(std::ptrdiff_t n, const T* sites, std::int32_t& running, Cell* cells) const;
   std::int64_t corrected(T s, std::int64_t cell) const;
 };
 
@@ -114,9 +134,9 @@ inline std::int32_t CellSearch<T>::uniformCell(T s, T right) const {
   const T limit = static_cast<T>(nx - 1);
   T steps = (s - x[0]) / step;
   steps = steps > 0 ? steps : 0;  // a NaN too
-  steps = steps < limit ? steps : limit;
-  std::int32_t cell = static_cast<std::int32_t>(steps) + 1;
-  if (sizeof(T) == sizeof(float)) cell = std::min(cell, nx);  // the limit may be rounded up
+  // A float may round the limit, even up to a number that is no 32-bit integer.
+  const bool inside = steps < limit;
+  std::int32_t cell = static_cast<std::int32_t>(inside ? steps : 0) + (inside ? 1 : nx);
   cell = s == right ? nx - 1 : cell;
   return s >= x[0] ? cell : 0;
 }
@@ -127,50 +147,78 @@ inline std::int32_t CellSearch<T>::quasiUniformCell(T s) const {
   std::int32_t cell = uniformCell(s, last);
   while (cell < nx && s >= x[cell]) ++cell;
   while (cell > 0 && s < x[cell - 1]) --cell;
-  return cell - (s == last);
+  return s == last ? nx - 1 : cell;
 }
 
 // Counts the points up to each site by halving, without a branch and for several sites at a time,
-// so that they don't wait for each other.
+// so that they don't wait for each other. Their cells are among low to high, low < high.
 template <class T>
 template <int kSites, class Cell>
-inline void CellSearch<T>::halve(const T* sites, Cell* cells) const {
+inline void CellSearch<T>::halve(const T* sites, Cell* cells, std::int32_t low,
+                                 std::int32_t high) const {
   const T* from[kSites];
-  std::fill_n(from, kSites, x);
-  for (std::ptrdiff_t n = nx; n > 1;) {
+  std::fill_n(from, kSites, x + low);
+  for (std::ptrdiff_t n = high - low; n > 1;) {
     const std::ptrdiff_t half = n / 2;
-#pragma GCC unroll 8
+#pragma GCC unroll 16
     for (int i = 0; i < kSites; ++i) {
       from[i] += half & -static_cast<std::ptrdiff_t>(from[i][half - 1] <= sites[i]);
     }
     n -= half;
   }
-#pragma GCC unroll 8
+#pragma GCC unroll 16
   for (int i = 0; i < kSites; ++i) {
-    cells[i] = static_cast<Cell>(from[i] - x) + (*from[i] <= sites[i]) - (sites[i] == x[nx - 1]);
+    const Cell count = static_cast<Cell>(from[i] - x) + (*from[i] <= sites[i]);
+    cells[i] = sites[i] == x[nx - 1] ? nx - 1 : count;
   }
 }
 
-// A site below the end of the running cell belongs to it, whatever the caller's order.
 template <class T>
-inline std::int32_t CellSearch<T>::sortedCell(T s, std::int32_t& running) const {
-  if (running < 0 || running >= nx) running = 0;
-  if (s < x[running] && s >= x[0]) return running;
-  if (s == x[nx - 1]) return nx - 1;
-  if (s > x[nx - 1]) return running = nx;
-  if (!(s >= x[0])) return running = 0;
-  // Doubles its reach until it is past s, then halves it: x[low] <= s < x[high].
-  std::ptrdiff_t low = running, high = low + 1;
-  while (x[high] <= s) {
-    const std::ptrdiff_t reach = high - low;
-    low = high;
-    high = std::min<std::ptrdiff_t>(high + 2 * reach, nx - 1);
+template <class Cell>
+inline void CellSearch<T>::findBetween(std::ptrdiff_t n, const T* sites, Cell* cells,
+                                       std::int32_t low, std::int32_t high) const {
+  if (low >= high) {
+    std::fill_n(cells, n, low);
+    return;
   }
-  while (high - low > 1) {
-    const std::ptrdiff_t middle = (low + high) / 2;
-    (x[middle] <= s ? low : high) = middle;
+  std::ptrdiff_t i = 0;
+  for (; i + kAtOnce <= n; i += kAtOnce) halve<kAtOnce>(sites + i, cells + i, low, high);
+  for (; i < n; ++i) halve<1>(sites + i, cells + i, low, high);
+}
+
+// Sites that ascend are cut into eight groups. Each lies between the cells of its first site and of
+// the next group's, which leaves less to halve. Walking on from cell to cell would cost a
+// mispredicted branch for each.
+template <class T>
+template <class Cell>
+inline void CellSearch<T>::findSorted(std::ptrdiff_t n, const T* sites, std::int32_t& running,
+                                      Cell* cells) const {
+  constexpr int kGroups = 8;
+  const bool ordered = ascends(sites, n);
+  if (const std::ptrdiff_t size = n / (kGroups * kAtOnce) * kAtOnce; ordered && size > 0) {
+    T marks[kGroups + 1];
+    std::int32_t bounds[kGroups + 1];
+    for (int g = 0; g < kGroups; ++g) marks[g] = sites[g * size];
+    marks[kGroups] = sites[n - 1];
+    halve<kGroups + 1>(marks, bounds, 0, nx);
+    for (int g = 0; g < kGroups; ++g) {
+      const std::ptrdiff_t from = g * size, count = g + 1 < kGroups ? size : n - from;
+      findBetween(count, sites + from, cells + from, bounds[g], bounds[g + 1]);
+    }
+  } else {
+    findBetween(n, sites, cells, 0, nx);
   }
-  return running = static_cast<std::int32_t>(high);
+
+  // Whatever the caller's order, a site below the end of the running cell belongs to it, and one on
+  // the last point doesn't move it. Where all is in order, only the last move counts.
+  std::ptrdiff_t i = ordered && running <= cells[0] ? n - 1 : 0;
+  while (i > 0 && sites[i] == x[nx - 1]) --i;
+  for (; i < n; ++i) {
+    if (running < 0 || running >= nx) running = 0;
+    if (sites[i] == x[nx - 1]) continue;
+    const auto cell = static_cast<std::int32_t>(cells[i]);
+    cells[i] = running = cell == 0 ? 0 : std::max(cell, running);
+  }
 }
 
 // The caller's cell is kept when s lies in it or at its right end.
@@ -179,7 +227,7 @@ inline std::int64_t CellSearch<T>::corrected(T s, std::int64_t cell) const {
   if (method == DfSearchUserUniform) return uniformCell(s, x[1]);
   cell = std::max<std::int64_t>(cell, 0);
   const bool holds = cell < nx && s <= x[cell] && (cell == 0 || s >= x[cell - 1]);
-  if (!holds) halve<1>(&s, &cell);
+  if (!holds) halve<1>(&s, &cell, 0, nx);
   return cell;
 }
 
@@ -196,22 +244,16 @@ void CellSearch<T>::find(std::ptrdiff_t n, const T* sites, std::int32_t& lastCel
       for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.quasiUniformCell(sites[i]);
       break;
     case DfSearchSorted: {
+      constexpr std::ptrdiff_t kRun = 256;
       std::int32_t running = lastCell;
-      for (std::ptrdiff_t i = 0; i < n;) {
-        cells[i] = search.sortedCell(sites[i], running);
-        ++i;
-        if (running >= nx) continue;
-        const T left = search.x[0], right = search.x[running];
-        for (; i < n && sites[i] < right && sites[i] >= left; ++i) cells[i] = running;
+      for (std::ptrdiff_t i = 0; i < n; i += kRun) {
+        search.findSorted(std::min(n - i, kRun), sites + i, running, cells + i);
       }
       lastCell = running;
       break;
     }
-    default: {
-      std::ptrdiff_t i = 0;
-      for (; i + 8 <= n; i += 8) search.template halve<8>(sites + i, cells + i);
-      for (; i < n; ++i) search.template halve<1>(sites + i, cells + i);
-    }
+    default:
+      search.findBetween(n, sites, cells, 0, search.nx);
   }
 }
 

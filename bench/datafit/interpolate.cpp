@@ -1,68 +1,36 @@
-// A cubic spline through 1000 points at a million sites.
+// A cubic spline at a million sites, in calls of many or few; and the search of their cells alone.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <random>
 #include <string>
-#include <type_traits>
 #include <vector>
 
+#include "bench/datafit/cubic.h"
 #include "bench/datafit/plain_interpolate.h"
 #include "bench/each.h"
-#include "include/rud/datafit.h"
 
 namespace {
 
-constexpr int kPoints = 1000, kSites = 1000000;
+constexpr int kSites = 1 << 20;
 
-template <class T>
-struct Problem {
-  std::vector<T> x, y, coeffs, at, results;
-  DFTask* task = nullptr;
-
-  explicit Problem(bool sorted)
-      : x(kPoints), y(kPoints), coeffs(4 * (kPoints - 1)), at(kSites), results(kSites) {
-    std::mt19937 random(1);
-    std::uniform_real_distribution<T> within(0, 1);
-    for (T& value : x) value = within(random);
-    for (T& value : y) value = within(random);
-    std::sort(x.begin(), x.end());
-    for (T& site : at) site = x.front() + (x.back() - x.front()) * within(random);
-    if (sorted) std::sort(at.begin(), at.end());
-    if constexpr (std::is_same_v<T, double>) {
-      rud_df_kernel_dNewTask1D(&task, kPoints, x.data(), 0, 1, y.data(), 0, 0);
-      rud_df_kernel_dEditPPSpline1D(task, DfOrderCubic, DfTypeDefault, DfBoundaryFreeEnd, nullptr,
-                                    0, nullptr, coeffs.data(), 0);
-      rud_df_kernel_dDFBesselCubicSpline1D(task, 0, 0, nullptr);
-    } else {
-      rud_df_kernel_sNewTask1D(&task, kPoints, x.data(), 0, 1, y.data(), 0, 0);
-      rud_df_kernel_sEditPPSpline1D(task, DfOrderCubic, DfTypeDefault, DfBoundaryFreeEnd, nullptr,
-                                    0, nullptr, coeffs.data(), 0);
-      rud_df_kernel_sDFBesselCubicSpline1D(task, 0, 0, nullptr);
-    }
-  }
-  ~Problem() { rud_df_kernel_DeleteTask(&task); }
-
-  void interpolate(std::int64_t siteHint) {
-    const auto call = [&](auto entry) {
-      entry(task, 0, 0, kSites, at.data(), siteHint, 0, nullptr, nullptr, results.data(), 0,
-            nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-            nullptr);
-    };
-    if constexpr (std::is_same_v<T, double>) {
-      call(rud_df_kernel_dDFInterpolate1D);
-    } else {
-      call(rud_df_kernel_sDFInterpolate1D);
-    }
-  }
+// The sites of every call are new, so that no branch is learnt.
+struct Shape {
+  int points, sitesPerCall;
+  bool sorted;
 };
 
+// run(cubic, count, sites, results, cells) makes one call.
 template <class T, class Run>
-void add(const std::string& name, bool sorted, Run run) {
+void add(const std::string& name, Shape shape, Run run) {
   benchmark::RegisterBenchmark(("datafit/" + name).c_str(), [=](benchmark::State& state) {
-    Problem<T> problem(sorted);
+    const int n = shape.sitesPerCall;
+    bench::Cubic<T> cubic(shape.points);
+    std::vector<T> at = cubic.draw(kSites), results(n);
+    std::vector<std::int32_t> cells(n);
+    for (auto from = at.begin(); shape.sorted && from < at.end(); from += n)
+      std::sort(from, from + n);
     for (auto _ : state) {
-      run(problem);
+      for (int i = 0; i < kSites; i += n) run(cubic, n, &at[i], results.data(), cells.data());
       benchmark::ClobberMemory();
     }
     bench::showEach(state, kSites);
@@ -71,18 +39,39 @@ void add(const std::string& name, bool sorted, Run run) {
 
 template <class T>
 void addAll(const std::string& type) {
-  const auto plainly = [](Problem<T>& p) {
-    plain::interpolate(kPoints, p.x.data(), p.coeffs.data(), kSites, p.at.data(), p.results.data());
+  const auto plainly = [](bench::Cubic<T>& cubic, int n, const T* at, T* results, void*) {
+    plain::interpolate(cubic.x.size(), cubic.x.data(), cubic.coeffs.data(), n, at, results);
   };
-  add<T>(type + "/sorted/ours", true, [](Problem<T>& p) { p.interpolate(DfSitesSorted); });
-  add<T>(type + "/sorted/plain", true, plainly);
-  add<T>(type + "/random/ours", false, [](Problem<T>& p) { p.interpolate(0); });
-  add<T>(type + "/random/plain", false, plainly);
+  const auto ours = [](std::int64_t hint) {
+    return [=](bench::Cubic<T>& cubic, int n, const T* at, T* results, void*) {
+      const T ends[] = {0, cubic.x.back()};
+      RUD_DF(DFInterpolate1D)
+      (cubic.task, 0, 0, n, hint == DfSitesUniform ? ends : at, hint, 0, nullptr, nullptr, results,
+       0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    };
+  };
+  const auto search = [](std::int64_t hint) {
+    return [=](bench::Cubic<T>& cubic, int n, const T* at, T*, void* cells) {
+      RUD_DF(DFSearch1D)(cubic.task, 0, n, at, hint, nullptr, cells, nullptr, nullptr, nullptr);
+    };
+  };
+  const Shape sorted = {1000, kSites, true}, random = {1000, kSites, false};
+  add<T>(type + "/sorted/ours", sorted, ours(DfSitesSorted));
+  add<T>(type + "/sorted/plain", sorted, plainly);
+  add<T>(type + "/random/ours", random, ours(0));
+  add<T>(type + "/random/plain", random, plainly);
   // The plain loop is spared the making of its sites: sorted/plain is the one to compare with.
-  add<T>(type + "/uniform/ours", true, [](Problem<T>& p) {
-    p.at[1] = p.x.back();
-    p.interpolate(DfSitesUniform);
-  });
+  add<T>(type + "/uniform/ours", sorted, ours(DfSitesUniform));
+
+  // What it gains to say that sorted sites are sorted.
+  for (const int points : {1000, 10000, 100000}) {
+    const Shape shape = {points, 2048, true};
+    const std::string name = type + "/points" + std::to_string(points);
+    add<T>(name + "/interpolate/hint", shape, ours(DfSitesSorted));
+    add<T>(name + "/interpolate/none", shape, ours(0));
+    add<T>(name + "/search/hint", shape, search(DfSitesSorted));
+    add<T>(name + "/search/none", shape, search(0));
+  }
 }
 
 const bool added = (addAll<double>("double"), addAll<float>("float"), true);

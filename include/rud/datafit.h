@@ -54,8 +54,9 @@ enum {
   DfStatusLookupDerivOrder = -1025, /* ... which is the value */
   DfStatusBadSearchHint = -1026,
   DfStatusBadInterpResultHint = -1028,
+  DfStatusBadIntegResultHint = -1034,
   DfStatusBadAuxFlag = -1036,
-  DfStatusNullOutput = -1037,  /* an array that the call reads or writes is missing */
+  DfStatusNullOutput = -1037,  /* an array or a callback that the call needs is missing */
   DfStatusSolveFailure = -1500 /* no slopes: points coincide, or all but */
 };
 
@@ -240,8 +241,9 @@ enum {
 enum { DfSearchHintPeak = 1 };
 
 /* The caller's own search for *n sites, doubles or floats. It sets the cells, and a flag that is
- * not 0 for each that is final; the others are corrected. Or it returns DfSearchAllCellsFound. A
- * negative result ends the computation. */
+ * not 0 for each that is final. The others are corrected, except that a site on a point x[i] of a
+ * partition that isn't uniform may keep cell i, the one that ends there: x[0] may keep cell 0. Or
+ * it returns DfSearchAllCellsFound: all are final. A negative result ends the computation. */
 typedef int32_t (*DfSearchCallback)(const int64_t* n, const void* sites, int64_t* cells,
                                     int32_t* flags, void* params);
 enum { DfSearchAllCellsFound = 1000 };
@@ -323,6 +325,55 @@ RUD_API int32_t rud_df_kernel_sDFInterpolate1D(
     void* leftExtrapParams, DfInterpCallback rightExtrapCb, void* rightExtrapParams,
     DfInterpCallback interpCb, void* interpParams, DfSearchCallback searchCb, void* searchParams,
     const ThreadServices* threads);
+
+/* ---- Integration ----------------------------------------------------------------------------- */
+
+/* The caller's own integrals over one part of an interval: *count is 1, the limits are a double or
+ * a float each, and the lower is never above the upper. That of function f goes to results[f], for
+ * every function. The cells are 0 for a part below the partition and nx for one above it; for the
+ * part inside they are those of the whole interval's limits. A negative result ends the
+ * computation; a positive one may become its status. */
+typedef int32_t (*DfIntegCallback)(const int64_t* count, const int64_t* lowerCells,
+                                   const void* lowerLimits, const int64_t* upperCells,
+                                   const void* upperLimits, void* results, void* params);
+
+/* The integrals of the splines of all ny functions from leftLimits[i] to rightLimits[i]: negated
+ * where the right limit is the lower one, NaN where a limit is. That of function f goes, unlike the
+ * results of an interpolation, to
+ *
+ *   results[i * ny + f]           resultHint DfStorageDefault or DfStorageInterleaved
+ *   results[f * limitCount + i]   resultHint DfStorageRows or DfStorageSeparate
+ *
+ * Each side has its own hints, as for sites. Beyond the ends the spline goes on as it is in the end
+ * cells, a step function with its first or last value. Between x[i] and x[i + 1] the integral of a
+ * DfTypeStepLeftContinuous takes y[i + 1], where interpolation gives y[i]. A look-up has none.
+ *
+ * The callbacks take the part of an interval below x[0], the part above the last point and the part
+ * between them, in this order; a null one leaves its part to the spline. Coefficients are needed
+ * only for such a part, and their absence is reported when the first is met. From 4096 intervals
+ * on, callbacks may run on several threads at once. After a failure among the intervals, those that
+ * were finished keep their integrals.
+ *
+ * Short intervals lose digits: the error is about the integrand times one unit in the last place of
+ * the point at which the cell starts, or of x[0] in a uniform partition. In single precision,
+ * [1, 1.001] in a cell from -1000 to 1000 comes out 2 % low. method is not read. */
+RUD_API int32_t rud_df_kernel_dDFIntegrate1D(const DFTask* task, int64_t method, int64_t limitCount,
+                                             const double* leftLimits, int64_t leftLimitHint,
+                                             const double* rightLimits, int64_t rightLimitHint,
+                                             const double* leftSearchHint,
+                                             const double* rightSearchHint, double* results,
+                                             int64_t resultHint, DfIntegCallback leftExtrapCb,
+                                             void* leftExtrapParams, DfIntegCallback rightExtrapCb,
+                                             void* rightExtrapParams, DfIntegCallback integCb,
+                                             void* integParams, DfSearchCallback searchCb,
+                                             void* searchParams, const ThreadServices* threads);
+RUD_API int32_t rud_df_kernel_sDFIntegrate1D(
+    const DFTask* task, int64_t method, int64_t limitCount, const float* leftLimits,
+    int64_t leftLimitHint, const float* rightLimits, int64_t rightLimitHint,
+    const float* leftSearchHint, const float* rightSearchHint, float* results, int64_t resultHint,
+    DfIntegCallback leftExtrapCb, void* leftExtrapParams, DfIntegCallback rightExtrapCb,
+    void* rightExtrapParams, DfIntegCallback integCb, void* integParams, DfSearchCallback searchCb,
+    void* searchParams, const ThreadServices* threads);
 
 #ifdef __cplusplus
 }

@@ -484,6 +484,97 @@ RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
 
+/* All methods of this section refuse a p or an n below 1 or above 2^31 - 1
+ * (BadDimension, BadObservationCount), NullObservations, and a storage code that is missing
+ * (NullStorage) or names neither rows nor columns (BadStorage), and a method that is not theirs
+ * (BadMethod). Unless said otherwise, weights play no part, and a NaN counts as greater than every
+ * number. */
+
+/* Method Plain. The included variables are numbered k = 0, 1, ... without gaps.
+ *
+ * SsEstimateQuantiles: for each of the m (quantileOrderCountPtr) orders q at quantileOrders, the
+ * value at position q * (n - 1) of the sorted variable, on the straight line between its two
+ * neighbours; 0.5 gives the median. That of order t goes to quantiles[k * m + t]. Refuses
+ * NullQuantiles, NullQuantileOrders and BadQuantileOrderCount, which is also the status for an
+ * order outside [0, 1].
+ *
+ * SsEstimateOrderStatistics: the sorted values go to orderStatistics[k * n + i] or [i * p + k], as
+ * the SsStorage code at orderStatStoragePtr says. Refuses NullOrderStatistics. */
+RUD_SS_DECLARE(Quantiles)
+
+/* The weighted quantile of order q = quantileOrders[0] of every variable j, whatever the indices
+ * say, into quantiles[j]; 0.5 gives the weighted median. It is the first of the sorted values at
+ * which the sum of the weights so far reaches q times their total:
+ * - if the sum goes beyond that, the result lies on the line from the last value of positive weight
+ *   before it, except that for odd n a value stands that divides the others' weight as q : 1 - q;
+ * - if the sum meets it exactly and n is even, the result is halfway to the next value of positive
+ *   weight;
+ * - if the sum never reaches it, the result is the last value of positive weight.
+ * Neither q nor the weights are checked, and any storage code but SsStorageRows means columns.
+ * Refuses NullQuantiles and NullQuantileOrders. */
+RUD_API int32_t _nepdSSWMedian(SSTask* task);
+RUD_API int32_t _nepsSSWMedian(SSTask* task);
+
+/* How far the values of each included variable j lie from its centre. No factor is applied.
+ *
+ * SsEstimateMedianAbsDeviation, by method Plain: the median of |x - median| goes to
+ * medianAbsDeviation[j]. Refuses NullMedianAbsDeviation.
+ *
+ * SsEstimateMeanAbsDeviation: the weighted mean of |x - mean| goes to meanAbsDeviation[j]. Method
+ * Plain takes the weighted mean of the variable; RunningAlt, with or without Plain, takes mean[j].
+ * Refuses NullMeanAbsDeviation and NullMean.
+ *
+ * Asking for both with RunningAlt alone gives BadMethod, but the mean deviations are written. */
+RUD_SS_DECLARE(MAD)
+
+/* Method RadixSort; the estimates are not read. The sorted values of the k-th included variable go
+ * to sortedObservations[k * n + i] or [i * p + k], as the SsStorage code at sortedStoragePtr says.
+ * Every value keeps its bits: -0 comes before +0, a NaN with the sign bit before all numbers, any
+ * other NaN after them. Refuses NullSortedObservations.
+ *
+ * The output may be the array of the observations itself. Then the two storage codes have to agree
+ * (else NullStorage), and there must be no indices (SortInPlaceIndices). */
+RUD_SS_DECLARE(Sort)
+
+/* SsEstimateMinimum and SsEstimateMaximum, by method Plain or Running, on the calling thread. An
+ * observation of the included variable j replaces minimum[j] if it is less, maximum[j] if it is
+ * greater. So the caller sets them first, say to plus and minus infinity, and data may come in
+ * portions; n may be 0. NaNs among the data are passed over; a NaN in an output stays. Refuses
+ * NullMinimum and NullMaximum. */
+RUD_SS_DECLARE(Minmax)
+
+/* Estimated quantiles of a stream too long to keep; the estimate mask is not read. Each call takes
+ * in the task's n observations; n may be 0. Method StreamQuantilesB does only that.
+ * StreamQuantilesA then writes, for the k-th included variable and order t of the m
+ * (streamOrderCountPtr) at streamOrders, one of the N values so far to streamQuantiles[k * m + t];
+ * nothing while N is 0. How the stream is cut into portions has no effect.
+ *
+ * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank
+ * of the value given for order q was found within e * N + 7 of q * N, and within e * N once that is
+ * 100 or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory
+ * grows as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
+ *
+ * Both methods refuse NullStreamQuantiles, NullStreamOrders, BadStreamOrderCount (also for an order
+ * outside [0, 1]), NullStreamParamCount, BadStreamParamCount, NullStreamParams and
+ * BadStreamAccuracy. The first call fixes p, e and the included variables. Later calls refuse
+ * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream
+ * without any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be
+ * dropped. After any failure, NoMemory too, the stream stands where it stood before the call. */
+RUD_SS_DECLARE(StreamQuantiles)
+/* Forgets the stream, so that the next call begins a new one. Deleting the task does this too. */
+RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
+
+/* Sorting without a task: in place, ascending, not stable. The result is 0. QSortStep sorts a[0],
+ * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them. */
+RUD_API int32_t __nepdQSort(int32_t n, double* a);
+RUD_API int32_t __nepsQSort(int32_t n, float* a);
+RUD_API int32_t __nepdQSortStep(int32_t n, double* a, int32_t step);
+RUD_API int32_t __nepsQSortStep(int32_t n, float* a, int32_t step);
+/* The value that sorting would put at a[k], 0 <= k < n. It is put there, with nothing greater
+ * before it and nothing smaller after it. */
+RUD_API double __nepdQSortSelect(int32_t n, double* a, int32_t k);
+RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
+
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
 /* Means and covariances of groups, by the method Running. groupIndices gives each observation the

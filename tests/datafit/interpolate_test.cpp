@@ -74,22 +74,12 @@ struct Request {
 };
 
 template <class T>
-class Interpolate : public testing::Test {
+class Interpolate : public Drawing<T> {
  public:
-  static constexpr T kInf = std::numeric_limits<T>::infinity();
-  static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
-
-  std::mt19937 random{4};
-  std::vector<T> draw(std::size_t n, T low = -1, T high = 1) {
-    std::uniform_real_distribution<T> within(low, high);
-    std::vector<T> values(n);
-    for (T& value : values) value = within(random);
-    return values;
-  }
   // Random coefficients: evaluation has no need of a construction.
   void describe(Task<T>& task, std::int64_t order, std::int64_t type = 0) {
     task.describe(order, type);
-    task.coeffs = draw(task.coeffs.size());
+    task.coeffs = this->draw(task.coeffs.size());
     Entries<T>::EditPtr(task.handle, DfParamCoeffs, task.coeffs.data());
   }
 };
@@ -218,6 +208,12 @@ TYPED_TEST(Interpolate, StepsAndLookUp) {
       {DfTypeStepRightContinuous, {-1, 0, 1, 1.5, 3.5, 4, 5}, {10, 10, 11, 11, 13, 14, 14}},
       {DfTypeLookup, {2, 4, 0, 1, 3}, {12, 14, 10, 11, 13}},
   };
+  // A site on a point keeps this cell.
+  const DfSearchCallback closedOnTheRight = [](const std::int64_t* n, const void* sites,
+                                               std::int64_t* cells, std::int32_t*, void*) {
+    for (std::int64_t i = 0; i < *n; ++i) cells[i] = std::ceil(static_cast<const T*>(sites)[i]);
+    return 0;
+  };
   for (const bool uniform : {false, true}) {
     Task<T> task(uniform ? std::vector<T>{0, 4} : x, y, uniform ? 4 : 0, 5);
     for (const auto& c : cases) {
@@ -225,7 +221,9 @@ TYPED_TEST(Interpolate, StepsAndLookUp) {
       std::vector<T> both = c.results;
       for (const T value : c.results) both.push_back(value + 10);
       EXPECT_EQ(Request<T>{}(task, c.at), both) << c.type;
+      EXPECT_EQ(Request<T>{.search = closedOnTheRight}(task, c.at), both) << c.type;
       if (c.type == DfTypeLookup) continue;
+      EXPECT_TRUE(std::isnan(Request<T>{}(task, {this->kNaN})[0])) << c.type;
       both.insert(both.begin() + c.at.size(), c.at.size(), 0);
       both.insert(both.end(), c.at.size(), 0);
       EXPECT_EQ((Request<T>{.flags = {1, 1}}(task, c.at)), both) << "derivatives are 0";
@@ -429,6 +427,26 @@ TYPED_TEST(Interpolate, RoundingAtTheEndOfAUniformPartition) {
     const std::vector<T> plain = Request<T>{}(task, at);
     EXPECT_EQ((Request<T>{.below = &below}(task, at)), plain) << n;
     EXPECT_NEAR(plain[0], plain[1], 2 * std::numeric_limits<T>::epsilon()) << n;
+  }
+}
+
+TYPED_TEST(Interpolate, StepsOfAUniformPartitionLieOnItsPoints) {
+  using T = TypeParam;
+  for (const T first : {T(0), T(-3.1)}) {
+    for (int n = 2; n < 60; ++n) {
+      std::vector<T> x(n), y(n), at;
+      for (int i = 0; i < n; ++i) {
+        x[i] = i < n - 1 ? i * ((1 - first) / (n - 1)) + first : 1;
+        y[i] = i;
+        for (const T to : {-this->kInf, x[i], this->kInf}) at.push_back(std::nextafter(x[i], to));
+      }
+      Task<T> uniform({first, 1}, y, 4, n), listed(x, y);
+      for (const std::int64_t type : {DfTypeStepLeftContinuous, DfTypeStepRightContinuous}) {
+        uniform.describe(0, type);
+        listed.describe(0, type);
+        ASSERT_EQ(Request<T>{}(uniform, at), Request<T>{}(listed, at)) << n << " points, " << type;
+      }
+    }
   }
 }
 

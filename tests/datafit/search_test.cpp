@@ -101,21 +101,37 @@ TYPED_TEST(Search, UniformPartitionIsFoundBesideItsPoints) {
 TYPED_TEST(Search, OddSitesStayWithinThePartition) {
   using T = TypeParam;
   using E = Entries<T>;
-  const std::vector<T> x = this->partition(7);
-  const T at[] = {x[3],       this->kNaN, x[4], T(1e30),     x[2],
-                  this->kInf, this->kNaN, x[1], -this->kInf, x[5]};
-  constexpr int kSites = 10;
+  std::vector<T> x = this->partition(7);
+  const std::vector<T> at = {x[3], this->kNaN,  x[4], T(1e30), x[2], this->kInf, this->kNaN,
+                             x[1], -this->kInf, x[5], x[6],    x[6], x[0] - 1};
+  const std::vector<T> ends = {x[6], this->kNaN, x[0] - 1};
   for (const auto entry : {E::DFUniformSearch1D, E::DFQuasiUniformSearch1D, E::DFSortedSearch1D,
                            E::DFPeakSearch1D, E::DFHybridSearch1D}) {
     for (const T step : {(x[6] - x[0]) / 6, T(0), -T(1), this->kNaN}) {
-      std::int32_t cells[kSites], last = 7;
-      entry(7, x.data(), kSites, at, &last, step, nullptr, 0, nullptr, cells, 0, nullptr, nullptr,
-            nullptr);
-      for (const std::int32_t cell : cells) {
-        EXPECT_GE(cell, 0);
-        EXPECT_LE(cell, 7);
+      for (const T end : ends) {
+        x[6] = end;
+        std::vector<std::int32_t> cells(at.size());
+        std::int32_t last = 7;
+        entry(7, x.data(), at.size(), at.data(), &last, step, nullptr, 0, nullptr, cells.data(), 0,
+              nullptr, nullptr, nullptr);
+        for (const std::int32_t cell : cells) {
+          EXPECT_GE(cell, 0);
+          EXPECT_LE(cell, 7);
+        }
       }
     }
+  }
+}
+
+// A float can't hold these counts.
+TYPED_TEST(Search, AboveAHugeUniformPartition) {
+  using T = TypeParam;
+  const T ends[] = {0, 1}, at[] = {2, this->kInf, 1};
+  for (const std::int32_t n : {(1 << 24) + 2, (1 << 24) + 4, INT32_MAX}) {
+    std::vector<std::int32_t> cells(3);
+    Entries<T>::DFUniformSearch1D(n, ends, 3, at, nullptr, T(1) / (n - 1), nullptr, 0, nullptr,
+                                  cells.data(), 0, nullptr, nullptr, nullptr);
+    EXPECT_EQ(cells, (std::vector{n, n, n - 1}));
   }
 }
 
@@ -145,6 +161,27 @@ TYPED_TEST(Search, SortedRunGoesOn) {
     EXPECT_EQ(cells, c.cells);
     EXPECT_EQ(last, c.lastAfter);
   }
+}
+
+// Many sites at once take other ways than a single one.
+TYPED_TEST(Search, SortedRunIsTheSameInPortions) {
+  using T = TypeParam;
+  const std::vector<T> x = this->partition(40);
+  std::vector<T> at = this->sites(x);
+  at.insert(at.end(), 150, x[20]);
+  at.insert(at.end(), 70, x[3]);
+  at.insert(at.end(), 70, x[39]);
+  at.insert(at.end(), {this->kNaN, x[9], x[2]});
+  const auto search = [&](std::size_t portion) {
+    std::vector<std::int32_t> cells(at.size() + 1);
+    for (std::size_t i = 0; i < at.size(); i += portion) {
+      Entries<T>::DFSortedSearch1D(40, x.data(), std::min(portion, at.size() - i), &at[i],
+                                   &cells.back(), 0, nullptr, 0, nullptr, &cells[i], 0, nullptr,
+                                   nullptr, nullptr);
+    }
+    return cells;
+  };
+  for (const std::size_t portion : {17, 50, 1000}) EXPECT_EQ(search(portion), search(1)) << portion;
 }
 
 // Answers with these cells, then with the next ones.
@@ -344,6 +381,26 @@ TYPED_TEST(Search, MissingArraysAreRefused) {
   EXPECT_EQ(search(task.handle, 1, nullptr, cells), DfStatusNullOutput);
   EXPECT_EQ(search(task.handle, 1, task.x.data(), nullptr), DfStatusNullOutput);
   EXPECT_EQ(search(task.handle, 0, nullptr, nullptr), DfStatusOk);
+
+  using E = Entries<T>;
+  const T* const x = task.x.data();
+  const struct {
+    decltype(E::DFHybridSearch1D) entry;
+    std::int32_t points;
+    const T* x;
+    std::int32_t sites, status;
+  } singles[] = {
+      {E::DFUserDefSearch1D, 3, x, 1, DfStatusNullOutput},
+      {E::DFUniUserDefSearch1D, 3, x, 0, DfStatusNullOutput},
+      {E::DFHybridSearch1D, 3, nullptr, 1, DfStatusNullPartition},
+      {E::DFQuasiUniformSearch1D, 0, x, 1, DfStatusBadPointCount},
+  };
+  for (const auto& c : singles) {
+    std::int32_t flags[1];
+    EXPECT_EQ(c.entry(c.points, c.x, c.sites, x, nullptr, 1, nullptr, 0, nullptr, cells, 0, nullptr,
+                      nullptr, flags),
+              c.status);
+  }
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <limits>
+#include <random>
 #include <vector>
 
 #include "include/rud/datafit.h"
@@ -40,6 +42,7 @@ struct Entries;
     RUD_ENTRY(t, DFUniUserDefSearch1D)   \
     RUD_ENTRY(t, DFSearch1D)             \
     RUD_ENTRY(t, DFInterpolate1D)        \
+    RUD_ENTRY(t, DFIntegrate1D)          \
   };
 RUD_ENTRIES(s, float)
 RUD_ENTRIES(d, double)
@@ -47,6 +50,22 @@ RUD_ENTRIES(d, double)
 #undef RUD_ENTRY
 
 using Precisions = testing::Types<float, double>;
+
+// For suites that work on random numbers.
+template <class T>
+class Drawing : public testing::Test {
+ public:
+  static constexpr T kInf = std::numeric_limits<T>::infinity();
+  static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
+
+  std::mt19937 random{4};
+  std::vector<T> draw(std::size_t n, T low = -1, T high = 1) {
+    std::uniform_real_distribution<T> within(low, high);
+    std::vector<T> values(n);
+    for (T& value : values) value = within(random);
+    return values;
+  }
+};
 
 // A task whose functions have one row of values each, with room for its coefficients.
 template <class T>
