@@ -310,9 +310,28 @@ RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
  * negative real axis. On a cut the sign of the part that is 0 chooses the side: the root of -4 + 0i
  * is 2i, that of -4 - 0i is -2i. */
 
-/* Trigonometric and hyperbolic functions and their inverses. The cuts lie on the real axis outside
- * [-1, 1] for Asin, Acos and Atanh, on the real axis below 1 for Acosh, and on the imaginary axis
- * outside [-i, i] for Asinh and Atan. */
+/* Trigonometric and hyperbolic functions and their inverses. The three accuracies give the same
+ * results, each part almost correctly rounded, and subnormal numbers count in every mode.
+ *
+ * The branch cuts lie
+ *   on the real axis outside [-1, 1]        for Asin, Acos and Atanh,
+ *   on the real axis below 1                for Acosh,
+ *   on the imaginary axis outside [-i, i]   for Asinh and Atan.
+ * On a cut the part that is 0 chooses the side: +0 gives the limit from positive values of that
+ * part, -0 the limit from negative ones. So Asin(2 + 0i) = pi/2 + 1.317i and Asin(2 - 0i) =
+ * pi/2 - 1.317i. Atanh(+-1) and Atan(+-i) have an infinite part, which is not reported. */
+RUD_VEC_COMPLEX_UNARY(Cos) /* (O) */
+RUD_VEC_COMPLEX_UNARY(Sin) /* (O) */
+RUD_VEC_COMPLEX_UNARY(Tan)
+RUD_VEC_COMPLEX_UNARY(Cosh) /* (O) */
+RUD_VEC_COMPLEX_UNARY(Sinh) /* (O) */
+RUD_VEC_COMPLEX_UNARY(Tanh)
+RUD_VEC_COMPLEX_UNARY(Acos)  /* real part in [0, pi] */
+RUD_VEC_COMPLEX_UNARY(Asin)  /* real part in [-pi/2, pi/2] */
+RUD_VEC_COMPLEX_UNARY(Atan)  /* real part in [-pi/2, pi/2] */
+RUD_VEC_COMPLEX_UNARY(Acosh) /* real part not negative, imaginary part in [-pi, pi] */
+RUD_VEC_COMPLEX_UNARY(Asinh) /* imaginary part in [-pi/2, pi/2] */
+RUD_VEC_COMPLEX_UNARY(Atanh) /* imaginary part in [-pi/2, pi/2] */
 
 /* Moving elements, like the real functions of these names. The entries take a width flag as the
  * kernels in the tables do, but ignore it: their masks and indices are always 32-bit integers. */

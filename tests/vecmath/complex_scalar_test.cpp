@@ -4,6 +4,7 @@
 #include <cfenv>
 #include <string>
 
+#include "tests/support/arguments.h"
 #include "tests/support/control.h"
 #include "tests/support/ulp.h"
 #include "vecmath/complex/scalar/routines.h"
@@ -15,9 +16,8 @@ using Z = Complex<double>;
 using Routine = Z (*)(Z);
 
 constexpr double kInf = kInfinity<double>, kNan = std::numeric_limits<double>::quiet_NaN();
-constexpr double kLeast = 5e-324, kMax = std::numeric_limits<double>::max();
+constexpr double kLeast = 5e-324;
 constexpr double kHalfPi = 1.5707963267948966;
-constexpr int kCount = 500;
 
 const struct Function {
   const char* name;
@@ -53,54 +53,8 @@ bool same(Z a, Z b) {
   return equal(a.re, b.re) && equal(a.im, b.im);
 }
 
-// Ordinary and hard arguments, in all quadrants and with the parts in both orders.
-std::vector<Z> arguments() {
-  std::mt19937_64 random(1);
-  const auto between = [&](double a, double b) {
-    return std::uniform_real_distribution<double>(a, b)(random);
-  };
-  const auto binades = [&](double a, double b) { return std::exp2(between(a, b)); };
-  const auto aboutOne = [&] { return 1 + binades(-54, -1) * (random() & 1 ? 1 : -1); };
-  std::vector<Z> all;
-  for (int i = 0; i < kCount; ++i) {
-    const double angle = binades(-27, 0), quarters = std::floor(binades(0, 20));
-    for (Z z : {Z{between(0, 3), between(0, 3)},
-                {between(0, 1.3), between(0, 1.3)},
-                {binades(-40, 10), binades(-40, 10)},
-                {binades(-1074, 1024), binades(-1074, 1024)},
-                {binades(-1074, -1000), binades(-1074, -1000)},
-                {aboutOne(), binades(-60, 0)},
-                {1, binades(-1074, 0)},
-                {between(0, 3), binades(-1074, -20)},
-                {binades(-30, 10), 0},
-                {std::cos(angle), std::sqrt((1 - std::cos(angle)) * (1 + std::cos(angle)))},
-                {binades(-60, 2), quarters * kHalfPi},
-                {between(700, 750), between(0, 7)},
-                {between(700, 1500), binades(-1074, 0)}}) {
-      const auto choice = random();
-      if (choice & 1) z.re = -z.re;
-      if (choice & 2) z.im = -z.im;
-      all.push_back(choice & 4 ? z : Z{z.im, z.re});
-    }
-  }
-  return all;
-}
-
-// Every pair of values where something changes.
-std::vector<Z> grid() {
-  std::vector<double> values = {kNan};
-  for (const double x : {0.0, kLeast, 0.5, 1.0, 2.0, 4.0, 600.0, 3000.0, 2e4, kMax, kInf}) {
-    values.insert(values.end(), {x, -x});
-  }
-  std::vector<Z> all;
-  for (const double x : values) {
-    for (const double y : values) all.push_back({x, y});
-  }
-  return all;
-}
-
 TEST(ComplexScalar, EachPartIsNearlyRoundedCorrectly) {
-  const std::vector<Z> all = arguments();
+  const std::vector<Z> all = hardArguments(500);
   for (const Function& f : kFunctions) {
     SCOPED_TRACE(f.name);
     Worst<double> largest;
@@ -151,7 +105,7 @@ bool givesNans(Routine routine, Z z) {
 
 TEST(ComplexScalar, ZerosInfinitiesNansAndCuts) {
   for (const Function& f : kFunctions) {
-    for (const Z z : grid()) {
+    for (const Z z : specialArguments()) {
       const __complex128 exact = exactAt(f, z);
       const Z w = f.routine(z);
       const bool signsAreOpen = isNan(z.re) || isNan(z.im) || isNan(w.re) || isNan(w.im);
@@ -218,7 +172,7 @@ int flagsOf(Routine routine, Z z) {
 // Callers may have exceptions unmasked: no flag may come from a value on the way.
 TEST(ComplexScalar, FlagsGoWithTheResult) {
   for (const Function& f : kFunctions) {
-    for (const Z z : grid()) {
+    for (const Z z : specialArguments()) {
       SCOPED_TRACE(f.name + text(z));
       const Z w = f.routine(z);
       const int flags = flagsOf(f.routine, z);
@@ -242,8 +196,8 @@ TEST(ComplexScalar, FlagsGoWithTheResult) {
 }
 
 TEST(ComplexScalar, FlushingChangesNothing) {
-  std::vector<Z> all = arguments();
-  for (const Z z : grid()) all.push_back(z);
+  std::vector<Z> all = hardArguments(500);
+  for (const Z z : specialArguments()) all.push_back(z);
   for (const Function& f : kFunctions) {
     std::vector<Z> flushed;
     underControl({.mxcsr = 0x1F80 | 0x8040}, [&] {

@@ -78,6 +78,26 @@ inline Sum expm1Double(Doubles x) {
   return {lead.high, (lead.low + lost) + (less * e.high + scale * rest)};
 }
 
+// What sinh x and cosh x are made of, for x = b + r from 0 to 700.
+struct HalfExponentials : ExpArgument {
+  Doubles up, down;            // e^b / 2 and e^-b / 2
+  Doubles upRest, downRest;    // what they lack
+  Doubles coshRest, sinhRest;  // cosh r - 1 and sinh r - r
+
+  explicit HalfExponentials(Doubles x) : ExpArgument(x) {
+    constexpr std::uint64_t kHalve = std::uint64_t{1} << 52;
+    const Pairs growing = lookUp(kExp2Rows, steps, 255), falling = lookUp(kExp2Rows, -steps, 255);
+    const UnsignedLongs exponent = (UnsignedLongs)steps << 44;
+    up = (Doubles)((UnsignedLongs)growing.second + exponent - kHalve);
+    down = (Doubles)((UnsignedLongs)falling.second - exponent - kHalve);
+    upRest = up * growing.first;
+    downRest = down * falling.first;
+    const Doubles r2 = r * r;
+    coshRest = r2 * (0.5 + r2 * (1.0 / 24));
+    sinhRest = r * r2 * (1.0 / 6 + r2 * (1.0 / 120));
+  }
+};
+
 // factor * e^x for |x| up to 760, rounded once: for results near the ends of the range. Needs the
 // x87 precision set to extended.
 double expAtTheEnds(double x, double factor = 1);

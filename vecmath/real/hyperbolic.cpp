@@ -27,26 +27,6 @@ namespace {
 constexpr double kFastLimit = 700;
 constexpr double kOverflow = 0x1.633ce8fb9f87ep+9;  // the first double with infinite results
 
-// For x from 0 to the fast limit.
-struct Parts : ExpArgument {
-  Doubles up, down;            // e^b / 2 and e^-b / 2
-  Doubles upRest, downRest;    // what they lack
-  Doubles coshRest, sinhRest;  // cosh r - 1 and sinh r - r
-
-  explicit Parts(Doubles x) : ExpArgument(x) {
-    constexpr std::uint64_t kHalve = std::uint64_t{1} << 52;
-    const Pairs growing = lookUp(kExp2Rows, steps, 255), falling = lookUp(kExp2Rows, -steps, 255);
-    const UnsignedLongs exponent = (UnsignedLongs)steps << 44;
-    up = (Doubles)((UnsignedLongs)growing.second + exponent - kHalve);
-    down = (Doubles)((UnsignedLongs)falling.second - exponent - kHalve);
-    upRest = up * growing.first;
-    downRest = down * falling.first;
-    const Doubles r2 = r * r;
-    coshRest = r2 * (0.5 + r2 * (1.0 / 24));
-    sinhRest = r * r2 * (1.0 / 6 + r2 * (1.0 / 120));
-  }
-};
-
 // cosh x, or |sinh x|, where the fast formulas don't serve.
 Outcome<double> careful(double x) {
   if (isNan(x)) return {quieted(x)};
@@ -64,7 +44,7 @@ struct DoubleSinh {
   static int fast(Doubles x, Doubles& y) {
     const int marked = setAside(x, beyond(x, kFastLimit));
     const Doubles a = magnitude(x);
-    const Parts p(a);
+    const HalfExponentials p(a);
     // cosh b * r = r + (cosh b - 1) * r: for small x the first term is the larger one.
     const Doubles coshLess1 = ((p.up - 0.5) + (p.down - 0.5)) + (p.upRest + p.downRest);
     const Sum sinh = exactSum(p.up, -p.down), lead = exactSum(sinh.high, p.high);
@@ -84,7 +64,7 @@ struct DoubleCosh {
   static int fast(Doubles x, Doubles& y) {
     const int marked = setAside(x, beyond(x, kFastLimit));
     const Doubles a = magnitude(x);
-    const Parts p(a);
+    const HalfExponentials p(a);
     const Sum cosh = exactSum(p.up, p.down);
     const Doubles rest = cosh.high * p.coshRest + (p.up - p.down) * (p.r + p.sinhRest);
     y = cosh.high + (cosh.low + (p.upRest + p.downRest) + rest);
