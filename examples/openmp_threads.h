@@ -20,7 +20,7 @@ static void ompRun(int32_t count, int32_t threads, void* context, ThreadBody bod
 }
 
 static void ompRunBlocks(int32_t count, void* context, BlockBody body) {
-#pragma omp parallel for schedule(dynamic)
+#pragma omp parallel for schedule(dynamic) if (count > 1)
   for (int32_t i = 0; i < count; ++i) body(i, i, count, context);
 }
 

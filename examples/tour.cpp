@@ -29,6 +29,18 @@ void vectorMathematics() {
   rud_qor_kernel_ClearErrorCallBack();
 }
 
+// Complex numbers: on a branch cut the sign of a zero chooses the side.
+void complexNumbers() {
+  std::puts("Complex numbers");
+  const VecComplexDouble z[] = {{0, std::acos(-1.0) / 3}, {-4, 0.0}, {-4, -0.0}};
+  VecComplexDouble w[3];
+  _qorzExp(1, z, w);
+  _qorzSqrt(2, z + 1, w + 1);
+  std::printf("  e^(i pi/3)    = %g%+gi\n", w[0].re, w[0].im);
+  std::printf("  sqrt(-4 + 0i) = %g%+gi\n", w[1].re, w[1].im);
+  std::printf("  sqrt(-4 - 0i) = %g%+gi\n", w[2].re, w[2].im);
+}
+
 // Random numbers: a stream that is saved, and goes on where it was.
 void randomStreams() {
   std::puts("Random numbers on [0, 1)");
@@ -57,26 +69,43 @@ void randomStreams() {
   __nepDeleteStream(&stream);
 }
 
-// Summary statistics: observations of several variables, and what they have in common.
+// Summary statistics: one task holds the observations, and answers many questions about them.
 void summaryStatistics() {
-  std::puts("Height and weight of six people");
-  const double people[][2] = {{1.62, 55}, {1.70, 68}, {1.75, 66},
-                              {1.81, 83}, {1.68, 61}, {1.88, 90}};
-  const int variables = 2, observations = 6, storage = SsStorageColumns, full = SsMatrixStorage0;
-  double mean[2], correlation[2][2];
-  SSTask* task;
-  __nepdSSNewTask(&task, &variables, &observations, &storage, people[0], nullptr, nullptr, 0);
-  __nepdSSEditCovCor(task, mean, nullptr, nullptr, correlation[0], &full);
+  std::puts("Height and weight of 200 people; for number 77 the height was entered in feet");
+  const int variables = 2, count = 200, storage = SsStorageColumns, full = SsMatrixStorage0;
+  const double centre[] = {1.75, 72}, spread[] = {0.09, 0, 8, 6};
+  double people[count][2];
+  StreamState* stream;
+  __nepNewStreamEx(&stream, RngIdMt19937, 0, nullptr);
+  _nepdRngGaussianMV(0, stream, count, people[0], variables, RngMatrixStorageFull, centre, spread);
+  __nepDeleteStream(&stream);
+  people[77][0] /= 0.3048;
 
-  // The library starts no threads. These functions lend it those of the program: here, this one.
-  ThreadServices threads = {};
-  threads.threadCount = [] { return 1; };
-  threads.runBlocks = [](int count, void* context, BlockBody body) {
-    for (int i = 0; i < count; ++i) body(i, i, count, context);
-  };
+  // The last argument of a method would lend it threads: see covariance.cpp.
+  SSTask* task;
+  __nepdSSNewTask(&task, &variables, &count, &storage, people[0], nullptr, nullptr, 0);
+  const int three = 3;
+  const double orders[] = {0.25, 0.5, 0.75};
+  double quartiles[2][3];
+  __nepdSSEditQuantiles(task, &three, orders, quartiles[0], nullptr, nullptr);
+  _nepdSSQuantiles(task, SsEstimateQuantiles, 0, SsMethodPlain, 0, nullptr);
+  std::printf("  median height %.2f m, quartiles %.2f and %.2f\n", quartiles[0][1], quartiles[0][0],
+              quartiles[0][2]);
+
+  const double search[] = {SsOutlierInitMedian, 0.05 / count, 0};
+  double weights[count];
+  __nepdSSEditOutDetect(task, &three, search, weights);
+  _nepdSSOutliersDetection(task, 0, 0, SsMethodOutlierSubset, 0, nullptr);
+  for (int i = 0; i < count; ++i) {
+    if (weights[i] == 0) std::printf("  outlier: number %d, %.2f m\n", i, people[i][0]);
+  }
+
   // The diagonal of the correlation matrix holds the variances.
-  _nepdSSBasic(task, SsEstimateCorrelation, 0, SsMethodRunning, 0, &threads);
-  std::printf("  %.2f +- %.2f m, %.1f +- %.1f kg, correlation %.3f\n", mean[0],
+  double mean[2], correlation[2][2];
+  __nepdSSEditTask(task, SsEditWeights, weights);
+  __nepdSSEditCovCor(task, mean, nullptr, nullptr, correlation[0], &full);
+  _nepdSSBasic(task, SsEstimateCorrelation, 0, SsMethodRunning, 0, nullptr);
+  std::printf("  the others: %.2f +- %.2f m, %.1f +- %.1f kg, correlation %.2f\n", mean[0],
               std::sqrt(correlation[0][0]), mean[1], std::sqrt(correlation[1][1]),
               correlation[0][1]);
   __nepSSDeleteTask(&task);
@@ -84,14 +113,14 @@ void summaryStatistics() {
 
 // Data fitting: a spline through a few points, and what it is between them.
 void dataFitting() {
-  std::puts("A spline through the squares of 0, 1, 2, 4 and 7");
+  std::puts("A cubic spline through the squares of 0, 1, 2, 4 and 7");
   const double x[] = {0, 1, 2, 4, 7}, y[] = {0, 1, 4, 16, 49};
   double coeffs[4 * 4];  // four for each interval
   DFTask* task;
   rud_df_kernel_dNewTask1D(&task, 5, x, DfPartitionHintNone, 1, y, DfStorageDefault, 0);
   rud_df_kernel_dEditPPSpline1D(task, DfOrderCubic, DfTypeDefault, DfBoundaryNotAKnot, nullptr, 0,
                                 nullptr, coeffs, DfStorageDefault);
-  rud_df_kernel_dDFBesselCubicSpline1D(task, 0, 0, nullptr);
+  rud_df_kernel_dDFNaturalCubicSpline1D(task, 0, 0, nullptr);
 
   const double sites[] = {0.5, 3, 6};
   const int valueAndSlope[] = {1, 1};
@@ -102,6 +131,13 @@ void dataFitting() {
   for (int i = 0; i < 3; ++i) {
     std::printf("  at %-3g  %-5g slope %g\n", sites[i], results[i][0], results[i][1]);
   }
+
+  const double from = 0, to = 6;
+  double integral;
+  rud_df_kernel_dDFIntegrate1D(task, 0, 1, &from, 0, &to, 0, nullptr, nullptr, &integral,
+                               DfStorageDefault, nullptr, nullptr, nullptr, nullptr, nullptr,
+                               nullptr, nullptr, nullptr, nullptr);
+  std::printf("  its integral from 0 to 6 is %g\n", integral);
   rud_df_kernel_DeleteTask(&task);
 }
 
@@ -109,6 +145,7 @@ void dataFitting() {
 
 int main() {
   vectorMathematics();
+  complexNumbers();
   randomStreams();
   summaryStatistics();
   dataFitting();

@@ -149,9 +149,10 @@ std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Ind
 
   const std::int32_t blocks = blockCount(n, p, job.products, threads.count());
   const Index longest = n - n / blocks * (blocks - 1);
-  // As many observations of one weight would have these sums.
+  // As many observations of one weight would have these sums. A NaN where the squares underflow.
   const T earlier = continued ? accumulated[0] * accumulated[0] / accumulated[1] : 0;
-  job.inPieces = std::is_same_v<T, float> && earlier + static_cast<T>(longest) > kPieceLength;
+  job.inPieces = std::is_same_v<T, float> &&
+                 (longest > kPieceLength || earlier + static_cast<T>(longest) > kPieceLength);
   job.width = (p + kLine<T> - 1) / kLine<T> * kLine<T>;
   const auto memory = Block<T>::take(blocks, job.inPieces ? 2 : 1, job.setSize());
   if (!memory) return SsStatusNoMemory;

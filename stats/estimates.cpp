@@ -4,23 +4,14 @@
 #include <cmath>
 
 #include "core/linalg.h"
-#include "include/rud/vecmath.h"
 #include "stats/basic.h"
+#include "vecmath/frame/inner_calls.h"
 
 namespace rud {
 namespace {
 
-void invSqrt(std::int32_t n, double* x) { rud_qor_kernel_dInvSqrt_ttab[0](n, x, x); }
-void invSqrt(std::int32_t n, float* x) { rud_qor_kernel_sInvSqrt_ttab[0](n, x, x); }
-
-// The thread's mode keeps subnormal numbers for as long as this lives: error callbacks may throw.
-class KeptDenormals {
- public:
-  ~KeptDenormals() { rud_qor_kernel_SetMode(before_); }
-
- private:
-  std::uint32_t before_ = rud_qor_kernel_SetMode(VecModeDenormalsKept);
-};
+void invSqrt(std::int32_t n, double* x) { kernel(rud_qor_kernel_dInvSqrt_ttab, kSlotLA, n, x, x); }
+void invSqrt(std::int32_t n, float* x) { kernel(rud_qor_kernel_sInvSqrt_ttab, kSlotLA, n, x, x); }
 
 // Of variances and covariances: W - W2 / W, which for one observation is 0 however that rounds.
 template <class T>
@@ -57,10 +48,7 @@ void writeMatrices(const SSTask& task, Estimates needed, Method method, Index p,
     // Variables that are left out must not report errors.
     T* const d = set.pairs;
     for (Index i = 0; i < p; ++i) d[i] = isIncluded(task, i) ? sum(i, i) : 1;
-    {
-      const KeptDenormals mode;
-      invSqrt(static_cast<std::int32_t>(p), d);
-    }
+    invSqrt(static_cast<std::int32_t>(p), d);
     const int storage = storageOf(task.correlationStoragePtr);
     writeMatrix<T>(task, p, kCorrelation, storage, [&](Index r, Index c) {
       if (r == c) return factor * sum(r, r);
@@ -116,7 +104,8 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
       put(kSum + k, W * values[k]);
     }
 
-    // The unbiased variance has another divisor than the other moments.
+    // The unbiased variance has another divisor than the other moments. Quotients that nobody needs
+    // may be 0 / 0, and callers may have exceptions unmasked.
     const T m = values[kMean], r2 = values[kRaw2], r3 = values[kRaw3], r4 = values[kRaw4];
     T c2 = values[kCentral2], c3 = values[kCentral3], c4 = values[kCentral4];
     if (method == Method::plain) {
@@ -126,21 +115,21 @@ void write(const SSTask& task, Estimates needed, Method method, Index p, Index w
       put(kSum + kCentral2, c2 * W);
       put(kSum + kCentral3, c3 * W);
       put(kSum + kCentral4, c4 * W);
-      c2 *= W * W / (W * W - W2);
+      if (has(needed, kCentral2)) c2 *= W * W / (W * W - W2);
     } else {
       put(kSum + kCentral2, c2);
       put(kSum + kCentral3, c3);
       put(kSum + kCentral4, c4);
-      c2 *= W / (W * W - W2);
+      if (has(needed, kCentral2)) c2 *= W / (W * W - W2);
       c3 = perWeight(c3, W);
       c4 = perWeight(c4, W);
     }
     put(kCentral2, c2);
     put(kCentral3, c3);
     put(kCentral4, c4);
-    put(kKurtosis, c4 / (c2 * c2) - 3);
-    put(kSkewness, skewness(c2, c3));
-    put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
+    if (has(needed, kKurtosis)) put(kKurtosis, c4 / (c2 * c2) - 3);
+    if (has(needed, kSkewness)) put(kSkewness, skewness(c2, c3));
+    if (has(needed, kVariation)) put(kVariation, static_cast<T>(std::sqrt(double{c2}) / m));
   }
 }
 

@@ -38,8 +38,9 @@ std::uint64_t stampOf(const SSTask& task, Estimates needed, const Job<T>& job, c
   const auto add = [&](T value) {
     std::uint64_t bits = 0;
     std::memcpy(&bits, &value, sizeof value);
-    stamp = (stamp ^ bits) * 0x9E3779B97F4A7C15;
-    stamp ^= stamp >> 32;
+    // Each is mixed on its own, so that none waits for the one before.
+    bits = (bits ^ bits >> 32) * 0x9E3779B97F4A7C15;
+    stamp = 5 * stamp + (bits ^ bits >> 32);
   };
   add(weights[0]);
   add(weights[1]);

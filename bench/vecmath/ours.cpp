@@ -174,7 +174,6 @@ void addVectorMathematics() {
   REAL(LGamma, kHigh, {0, 50});
   REAL(TGamma, kHigh, {0, 34});
 
-#if 0
   COMPLEX(Add, kAll);
   COMPLEX(Sub, kAll);
   COMPLEX(Mul, kHigh);
@@ -185,7 +184,7 @@ void addVectorMathematics() {
   COMPLEX(Arg, kAll);
   COMPLEX(Exp, kHigh);
   COMPLEX(CIS, kHigh);
-  COMPLEX(Ln, kHigh);
+  COMPLEX(Ln, kAll);
   COMPLEX(Log10, kHigh);
   COMPLEX(Sqrt, kHigh);
   COMPLEX(Pow, kHigh);
@@ -202,7 +201,6 @@ void addVectorMathematics() {
   COMPLEX(Asinh, kHigh);
   COMPLEX(Acosh, kHigh);
   COMPLEX(Atanh, kHigh);
-#endif
 
   // Half of the elements, by more masks than the processor can learn.
   time<double, std::int32_t, 128>("dPackM/ours", {0, 1}, {0, 2}, [](const Arrays& arrays) {

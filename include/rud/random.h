@@ -272,7 +272,9 @@ RUD_API int32_t __nepGenerateNewGlobalRODataTableEntryId(uint8_t* id, int32_t va
 /* ---- Variates -------------------------------------------------------------------------------- */
 
 /* n numbers into r, drawn from the stream's generator. Each takes the method first: 0 where none is
- * named. Any split of a request into calls gives the same numbers. */
+ * named. Any split of a request into calls gives the same numbers, but for the last bit of a
+ * quasi-random float. A law that succeeds may still raise a floating-point exception and leave the
+ * thread's status of vector mathematics set, as when it takes the logarithm of a uniform 0. */
 
 /* On [a, b). Rounding may give b itself, above all for float; with RngClampToRange no result lies
  * outside [a, b]. */

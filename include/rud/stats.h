@@ -475,11 +475,13 @@ enum {
  * observations so far. All calls ask for the same estimates. A series lives in the outputs: lower
  * sums or moments that it needs are written where the task has arrays for them, asked for or not,
  * and the second portion is refused where they can't be had, as for central sum 3 beside the mean
- * alone. It may go on in another task; a large mean then costs digits, unless all central sums up
- * to the highest order have arrays. The task remembers the last given means, so two series by
- * RunningAlt can't take turns on one task.
+ * alone. It may go on in another task, or take turns with other series on one; a large mean then
+ * costs digits, unless all central sums up to the highest order have arrays. The task remembers the
+ * last given means, so two series by RunningAlt can't take turns on one task, and such a series
+ * can leave its task only once its variances are finite.
  *
- * Variances need the sum of the squared weights to be within the range of the type. */
+ * Variances need the sum of the squared weights, and the square of their sum, to be within the
+ * range of the type. */
 RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
@@ -649,6 +651,102 @@ RUD_API int32_t _nepdSSMahDistance(SSTask* task);
 RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
+
+/* The two methods of this section read neither the estimate mask nor the indices. They refuse
+ * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation
+ * with a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances
+ * on their way, and pass on the statuses of TestCovRank and InvCov below. */
+
+/* Where the search for outliers starts. */
+enum {
+  SsOutlierInitMean = 1,  /* nearest to the mean by Mahalanobis distance: indifferent to units, but
+                             many outliers can mislead it, and all data have to be finite */
+  SsOutlierInitMedian = 2 /* nearest to the variables' medians by Euclidean distance */
+};
+
+/* Marks outliers, by SsMethodOutlierSubset; n is at least 5p. A subset of the 5p most central
+ * observations is replaced, again and again, by all that lie within a cutoff of its weighted mean,
+ * as measured by its covariance. The cutoff is a little above the root of the chi-square quantile
+ * of order 1 - alpha. At most 200 passes are made.
+ *
+ * __nep?SSEditOutDetect takes
+ *
+ *   params   Optional, and ignored unless their count is 3.
+ *              0  the start, cut to an integer; anything but SsOutlierInitMean: the medians
+ *              1  alpha; outside [0, 1]: 0.05. It holds for each observation, and with 0.05 about a
+ *                 tenth of clean normal data is marked. To mark hardly any, divide it by n.
+ *              2  the passes stop when the subset's size changes by less than this share of it;
+ *                 0 or less: 0.005
+ *   weights  Receives n numbers: 0 for an outlier, else the observation's weight. Not the array of
+ *            the task's own weights. Refuses NullOutlierWeights.
+ *
+ *   SsStatusBadStorage            also for a null address of the storage code
+ *   SsStatusNonPositiveWeightSum  the last subset has at most 5p members, as always for n = 5p; the
+ *                                 marking is complete. Also: a subset without weight, or whose
+ *                                 covariance is not finite.
+ *
+ * A failure may leave zeros in the output, or the marking of an earlier pass.
+ *
+ * The subset can stop growing too early, and then most observations are marked: with discrete data,
+ * and often with a single variable. A smaller alpha helps with the latter. */
+RUD_SS_DECLARE(OutliersDetection)
+
+/* A mean and a covariance that nearly half of the observations can't carry away, by
+ * SsMethodRobustCov; n is above 2p, and weights play no part. It is an S-estimate: observations are
+ * weighted by their Mahalanobis distance, in full up to M and fading to nothing at M + c, until the
+ * weights settle. The covariance is scaled so that half of all observations, outliers included, lie
+ * where half of a normal sample would: with many outliers it is too large by a common factor.
+ *
+ * __nep?SSEditRCov takes
+ *
+ *   params      Optional, and ignored unless their count is 4.
+ *                 0  the breakdown point, the share of outliers to withstand; at most, and by
+ *                    default, (n - p) / 2n
+ *                 1  the share of normal data that gets no weight; outside (0, 1): 0.001
+ *                 2  the iterations stop when the vector of the weights moves by no more than this;
+ *                    0 or less: 0.001
+ *                 3  the most iterations, cut to an integer; negative: 100. Reaching it is no
+ *                    error. 0 gives the start: the plain estimate of what looks central.
+ *               Where no M and c are found for both 0 and 1, c is 0 and M follows parameter 1
+ *               alone. By default that is so up to p = 3 or 4, and from p = 17 to 30 on, by n.
+ *   mean        Receives p numbers. Refuses NullRobustMean.
+ *   covariance  Receives the matrix in the layout that covarianceStorage names. Refuses
+ *               NullRobustCovariance.
+ *
+ *   SsStatusNullStorage           either storage code is missing
+ *   SsStatusNonPositiveWeightSum  no observation has weight, half of them coincide, or the estimate
+ *                                 is not finite
+ *   SsStatusEigenFailure          the spread of the variables is not finite */
+RUD_SS_DECLARE(RobustCovariance)
+
+/* Prepares a full symmetric p x p matrix for inversion; the cells i * p + j with j >= i are read.
+ * "Tiny" is the subnormal number with the bit pattern 1000. If the smallest eigenvalue is not
+ * positive, 0.01 of the first that is at least tiny is added to the diagonal, whether or not that
+ * is enough. For p = 1 a variance from -tiny to 0 becomes tiny.
+ *
+ *   SsStatusCovNotPositiveDefinite  no such eigenvalue; p = 1: below -tiny, or a NaN
+ *   SsStatusRankEigenFailure        no eigenvalues were found, as for most matrices with a NaN */
+RUD_API int32_t __nepdTestCovRank(int32_t p, double* a);
+RUD_API int32_t __nepsTestCovRank(int32_t p, float* a);
+
+/* Inverts a symmetric p x p matrix in place; only the cells i * p + j with j <= i are read and
+ * written. Up to p = 3 nothing is checked, and a singular matrix gives infinities or NaNs. Beyond,
+ * one that is not positive definite gives SsStatusInvCovPotrfFailure and is left partly changed. */
+RUD_API int32_t __nepdInvCov(int32_t p, double* a);
+RUD_API int32_t __nepsInvCov(int32_t p, float* a);
+
+/* The chi-square law with k degrees of freedom, 0 < k <= 2^32. None of these four functions
+ * reports an error or touches errno.
+ *
+ * The probability of a value up to x; 0 for x <= 0 or k <= 0. */
+RUD_API double __nepdChi2CDF(double k, double x);
+/* The density, with a relative error of 2e-11 * k; 0 unless x > 0. */
+RUD_API double __nepdChi2PDF(double k, double x);
+/* The x whose probability is p: 0 for p <= 0, infinity for p >= 1, a NaN for a k out of range. It
+ * is found from 1 - p, so that a p near 0 has few digits that count. */
+RUD_API double __nepdChi2ICDF(double k, double p);
+/* ln|Gamma(x)|; infinity at 0, at the negative integers and for infinite x. */
+RUD_API double __nepdLGamma(double x);
 
 /* ---- Missing values -------------------------------------------------------------------------- */
 

@@ -308,7 +308,29 @@ RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
 
 /* Exponentials, logarithms, powers and roots. All but Exp and CIS have a branch cut along the
  * negative real axis. On a cut the sign of the part that is 0 chooses the side: the root of -4 + 0i
- * is 2i, that of -4 - 0i is -2i. */
+ * is 2i, that of -4 - 0i is -2i.
+ *
+ * Each part of a result is within 0.6 ulp, and the three accuracies give the same results, except:
+ *   cArg in low accuracy and enhanced performance is within 2.5 ulp;
+ *   Ln in enhanced performance has 11 correct bits in single and 28 in double precision;
+ *   Pow and Powx are Exp(b * Ln(a)) in double precision. That adds an error of about
+ *   |b Ln(a)| * 2^-52 of the modulus, so a part that is much smaller than the other may have
+ *   fewer correct digits. 0 to the power 0 is a NaN.
+ *
+ * Ln(0) has the real part -infinity, and CIS of an infinity is a NaN; neither is reported. cExp
+ * reports an overflow only when a part of its argument has a magnitude of 512 or more.
+ *
+ * Subnormal numbers follow the mode in Arg, CIS and cLn, and the caller's own floating-point
+ * control in Exp and cSqrt; elsewhere they always count. Sqrt alone rounds in the caller's
+ * direction. */
+RUD_VEC_COMPLEX_UNARY(Exp)            /* e^a (O) */
+RUD_VEC_REAL_TO_COMPLEX(CIS)          /* cos a + i sin a; r must not overlap a */
+RUD_VEC_COMPLEX_UNARY(Ln)             /* ln |a| + i Arg(a) */
+RUD_VEC_COMPLEX_UNARY(Log10)          /* Ln(a) / ln 10 */
+RUD_VEC_COMPLEX_TO_REAL(Arg)          /* the angle of a, in [-pi, pi] */
+RUD_VEC_COMPLEX_BINARY(Pow)           /* a^b (O) */
+RUD_VEC_COMPLEX_SCALAR_EXPONENT(Powx) /* a^b with one b for all (O); reports show a twice */
+RUD_VEC_COMPLEX_UNARY(Sqrt)           /* the root whose real part is not negative */
 
 /* Trigonometric and hyperbolic functions and their inverses. The three accuracies give the same
  * results, each part almost correctly rounded, and subnormal numbers count in every mode.

@@ -13,6 +13,7 @@
 
 #include "include/rud/random.h"
 #include "include/rud/vecmath.h"
+#include "vecmath/frame/inner_calls.h"
 
 namespace rud {
 
@@ -50,22 +51,6 @@ class ErrorFrame {
   std::uint32_t mode_;
   VecErrorCallback callback_;
 };
-
-// The places of a kernel table, for kernel(rud_qor_kernel_dLn_ttab, kSlotEP, n, a, r). Subnormal
-// numbers are kept for the length of the call.
-enum Slot { kSlotLA, kSlotHA, kSlotEP };
-template <class... Parameters, class... Arguments>
-void kernel(void (*const (&table)[3])(Parameters...), Slot slot, Arguments... arguments) {
-  const std::uint32_t mode = rud_qor_kernel_SetMode(VecModeDenormalsKept);
-  table[slot](arguments...);
-  rud_qor_kernel_SetMode(mode);
-}
-// A function of one number, for the constants of a law.
-template <class T>
-T valueOf(void (*const (&table)[3])(std::int32_t, const T*, T*), T x) {
-  kernel(table, kSlotHA, 1, &x, &x);
-  return x;
-}
 
 // What a law needs of its precision. Constants are written T(double literal).
 template <class T>

@@ -325,7 +325,8 @@ int32_t _nepiRngHypergeometric(int32_t, StreamState* stream, int32_t n, int32_t*
     status = p.mode < kSmallMode ? invert(stream, n, r, p) : reject(stream, n, r, p);
     if (status < 0) return status;
   }
-  // Within the support, whatever a damaged record makes of it.
-  for (std::ptrdiff_t i = 0; i < n; ++i) r[i] = p.original(std::min(r[i], p.upper));
+  // Within the support, whatever a damaged record makes of it. No store to r can touch a copy of p.
+  std::transform(r, r + std::max(n, 0), r,
+                 [p](std::int32_t y) { return p.original(std::min(y, p.upper)); });
   return status;
 }

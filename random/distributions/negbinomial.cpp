@@ -202,6 +202,8 @@ class LogRatio {
 // and exponentially beyond.
 template <class F>
 void fitHat(NegbinomialHat<F>& h, const NegbinomialLaw& law) {
+  h.regionBound[4] = 0;
+  if (law.a <= 1) return;  // the law only falls
   const double less = law.a - 1, q = law.q;
   const double xm = rounded<F>(rounded<F>(less) * rounded<F>(q) / law.p);
   const double m = __nepdFloor(xm);
@@ -216,7 +218,6 @@ void fitHat(NegbinomialHat<F>& h, const NegbinomialLaw& law) {
   const double xll = xl + 1 + q * (less + xl) / (xl - q * (less + xl));
   const double xrr = xr + (xr + 1) / ((xr + 1) - (law.a + xr) * q);
   const double kl = __nepdFloor(xll), kr = __nepdFloor(xrr);
-  h.regionBound[4] = 0;
   if (!(kl >= 1 && xll < xl + 1)) return;
 
   const LogTerms terms = {less, less * q, q};

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <functional>
 #include <string>
@@ -430,6 +431,17 @@ TEST(DiscreteRecords, NoLawTakesTheRecordOfAnother) {
       before.draw(used, 0, nullptr);
       EXPECT_EQ(drawn(law, used), drawn(law, Stream())) << law.name << " after " << before.name;
     }
+  }
+}
+
+// A caller may have it unmasked. The last two have a large mean, but no mode to fit a hat to.
+TEST(DiscreteRecords, SetUpsRaiseNoInvalidOperation) {
+  std::vector<Law> laws = keepers();
+  laws.insert(laws.end(), {negbinomial(0.5, 1e-8), negbinomial(1, 1e-8)});
+  for (const Law& law : laws) {
+    std::feclearexcept(FE_INVALID);
+    drawn(law, Stream());
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << law.name;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <quadmath.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -454,6 +455,21 @@ TYPED_TEST(Basic, WritesOnlyWhatIsNeeded) {
   }
 }
 
+// A caller may have them unmasked.
+TYPED_TEST(Basic, OrdinaryDataRaiseNoExceptions) {
+  using T = TypeParam;
+  const Data<T> data = randomData<T>(3, 60, false);
+  for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
+    for (int k = 0; k < kImpossible; ++k) {
+      Task<T> task(data.p);
+      std::feclearexcept(FE_ALL_EXCEPT);
+      ASSERT_EQ(task.run(k == kMean ? data.part(0, 1) : data, kBits[k], method), 0);
+      EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0)
+          << "estimate " << k << ", method " << method;
+    }
+  }
+}
+
 TYPED_TEST(Basic, ThreadsAgreeWithTheDefinitions) {
   using T = TypeParam;
   for (const bool weighted : {false, true}) {
@@ -719,6 +735,16 @@ TEST(BasicSingle, LongSeriesDoNotStandStill) {
       }
     }
   }
+}
+
+// The sums of the first portion don't tell how many observations it had.
+TEST(BasicSingle, LongPortionAfterWeightsWhoseSquaresUnderflow) {
+  const Data<float> first = {1, {1}, {1e-25f}}, data = {1, std::vector(1 << 20, 0.7f)};
+  Task<float> task(1);
+  task.continueFrom(0, 0);
+  ASSERT_EQ(task.run(first, SsEstimateMean, SsMethodPlain), 0);
+  ASSERT_EQ(task.run(data, SsEstimateMean, SsMethodPlain), 0);
+  EXPECT_NEAR(task.outputs[kMean][0], 0.7, 1e-4);
 }
 
 }  // namespace

@@ -77,6 +77,23 @@ Table<T> normalTable(int p, int n, bool weighted = false) {
   return table;
 }
 
+// Of the normal table every observation whose number is a multiple of `every` is moved far away,
+// against the correlation. Then all are shifted.
+template <class T>
+Table<T> contaminatedTable(int p, int n, int every, double shift = 0, bool weighted = false) {
+  const Table<double> clean = normalTable<double>(p, n, weighted);
+  Table<T> table = {p, {}, {clean.weights.begin(), clean.weights.end()}};
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < p; ++j) {
+      table.x.push_back(static_cast<T>(clean.at(i, j) + shift +
+                                       (i % every ? 0
+                                        : j % 2   ? -25
+                                                  : 25)));
+    }
+  }
+  return table;
+}
+
 // How the caller hands things over.
 struct Form {
   int storage = SsStorageColumns;

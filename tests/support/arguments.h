@@ -6,9 +6,16 @@
 #include <random>
 #include <vector>
 
-#include "vecmath/frame/report.h"
+#include "tests/support/elements.h"
 
 namespace rud {
+
+template <class C>
+std::vector<C> converted(const std::vector<Complex<double>>& all) {
+  std::vector<C> result;
+  for (const auto z : all) result.push_back(elementOf<C>(z.re, z.im));
+  return result;
+}
 
 // Ordinary and hard arguments, in all quadrants and with the parts in both orders.
 inline std::vector<Complex<double>> hardArguments(int rounds) {

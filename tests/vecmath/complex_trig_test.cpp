@@ -50,13 +50,6 @@ const Function<C> kFunctions[] = {
     FUNCTION(Asinh, casinhq, false), FUNCTION(Atanh, catanhq, false),
 };
 
-template <class C>
-std::vector<C> converted(const std::vector<Z>& all) {
-  std::vector<C> result;
-  for (const Z z : all) result.push_back(elementOf<C>(z.re, z.im));
-  return result;
-}
-
 // The general ones, and those around the limits of the formulas and of single precision.
 template <class C>
 std::vector<C> finiteArguments(int rounds) {

@@ -51,6 +51,14 @@ inline ComplexDoubles servedOnly(Longs flags, ComplexDoubles z) {
   return {select(flags, z.re, splat(1.0)), select(flags, z.im, splat(1.0))};
 }
 
+// Sets aside the elements that have a part whose magnitude is not in [low, high), and answers them
+// as a mask.
+template <class V>
+inline int setAsideOutside(ComplexLanes<V>& z, LaneType<V> low, LaneType<V> high) {
+  return setAside(z.re, z.im,
+                  outside(magnitude(z.re), low, high) | outside(magnitude(z.im), low, high));
+}
+
 // As many elements as a register has lanes, the way they lie in memory.
 template <class V>
 struct Interleaved {

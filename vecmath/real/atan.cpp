@@ -53,8 +53,7 @@ RUD_LOOP void atan2Loop(std::int32_t n, const T* a, const T* b, T* r) {
     int marked;
   };
   const auto first = [](V y, V x) {
-    const V mean = T{0.5} * magnitude(y) + T{0.5} * magnitude(x);
-    const int marked = setAside(y, x, outside(mean, kLowest<T> / 2, kHighest<T> / 2));
+    const int marked = setAsideExtremes<T>(y, x);
     return Halfway{pointNear(y, x), marked};
   };
   const auto second = [](V y, V x, const Halfway& halfway, V& angle) {

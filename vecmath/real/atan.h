@@ -90,6 +90,12 @@ constexpr T kLowest = sizeof(T) == sizeof(double) ? 0x1p-960 : 0x1p-90;
 template <class T>
 constexpr T kHighest = sizeof(T) == sizeof(double) ? 0x1p1000 : 0x1p120;
 
+template <class T>
+inline int setAsideExtremes(Lanes<T>& y, Lanes<T>& x) {
+  const Lanes<T> mean = T{0.5} * magnitude(y) + T{0.5} * magnitude(x);
+  return setAside(y, x, outside(mean, kLowest<T> / 2, kHighest<T> / 2));
+}
+
 template <class V>
 inline Point<V> pointNear(V y, V x) {
   const V a = magnitude(y), b = magnitude(x);

@@ -23,8 +23,6 @@ namespace gamma {
 
 namespace {
 
-bool isNegativeInteger(double x) { return x < 0 && std::trunc(x) == x; }
-
 // ---- Logarithm ----
 
 // Below this, results for negative arguments have lost too much in the sum.

@@ -24,6 +24,8 @@ namespace rud {
 // zeros. Expects nearest rounding, subnormal numbers kept and the x87 precision set to extended.
 double lnGamma(double x);
 
+inline bool isNegativeInteger(double x) { return x < 0 && std::trunc(x) == x; }
+
 // Gamma is negative between -1 and 0, between -3 and -2 and so on.
 inline bool isGammaNegative(double x) { return x < 0 && std::fmod(x, 2) > -1; }
 

@@ -1,0 +1,199 @@
+// Outlier detection.
+#include <algorithm>
+#include <cmath>
+
+#include "tests/stats/matrices.h"
+#include "tests/stats/robust_cases.h"
+#include "tests/stats/robust_reference.h"
+#include "tests/support/allocation.h"
+#include "tests/support/threads.h"
+
+namespace rud {
+namespace {
+
+template <class T>
+struct Detection {
+  explicit Detection(const Table<T>& table, const std::vector<T>& params = {}, Form form = {})
+      : set(table, form), marks(table.n(), kUntouched) {
+    byPrecision<T>(__nepdSSEditOutDetect, __nepsSSEditOutDetect)(
+        set.task, set.integer(params.size()), set.reals(params), marks.data());
+  }
+  int operator()(const ThreadServices* services = nullptr) {
+    return set.run(RUD_SS_ENTRY(T, OutliersDetection), 0, SsMethodOutlierSubset, services);
+  }
+  bool isUntouched() const { return untouched(marks); }
+  int outlierCount() const { return std::count(marks.begin(), marks.end(), 0); }
+
+  DataSet<T> set;
+  std::vector<T> marks;
+};
+
+template <class T>
+std::vector<T> marksOf(const Table<T>& table, const std::vector<T>& params = {}, Form form = {}) {
+  Detection<T> detection(table, params, form);
+  EXPECT_EQ(detection(), SsStatusOk);
+  return detection.marks;
+}
+
+template <class T>
+class Outliers : public testing::Test {};
+TYPED_TEST_SUITE(Outliers, Precisions);
+
+TYPED_TEST(Outliers, FindsThePlantedOnesAndFewOthers) {
+  using T = TypeParam;
+  for (const T start : {SsOutlierInitMean, SsOutlierInitMedian}) {
+    for (const double shift : {0, 1000}) {
+      SCOPED_TRACE(testing::Message() << "start " << start << ", shift " << shift);
+      const Table<T> table = contaminatedTable<T>(3, 220, 11, shift);
+      const auto others = [&](T alpha) {
+        const std::vector<T> marks = marksOf(table, {start, alpha, 0});
+        for (int i = 0; i < 220; i += 11) EXPECT_EQ(marks[i], 0) << i;
+        return 200 - std::count(marks.begin(), marks.end(), 1);
+      };
+      EXPECT_NEAR(others(0.05), 18, 12);
+      EXPECT_EQ(others(1e-5), 0);
+    }
+  }
+}
+
+TYPED_TEST(Outliers, MarksAsThePlainAlgorithmDoes) {
+  using T = TypeParam;
+  // A large stopping value shows the first pass, and so the start.
+  const struct {
+    int p, n, start;
+    T alpha, stop;
+    bool weighted = false;
+  } cases[] = {{1, 141, 2, 0.05, 0.005},  {2, 100, 1, 0.05, 0.005},      {3, 257, 2, 0.01, 1e-9},
+               {4, 600, 2, 0.05, 1e3},    {4, 600, 1, 0.05, 1e3},        {7, 513, 2, 0.2, 0.1},
+               {20, 700, 1, 0.05, 0.005}, {5, 300, 1, 0.05, 0.005, true}};
+  for (const auto& c : cases) {
+    const Table<T> table = contaminatedTable<T>(c.p, c.n, 13, 0, c.weighted);
+    const auto weights = c.weighted ? table.weights : std::vector<T>(c.n, 1);
+    const auto expected = plain::Sample(c.p, table.x)
+                              .outlierMarks(weights, c.start == SsOutlierInitMean, c.alpha, c.stop);
+    for (const Form form : kForms) {
+      SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", " << form);
+      EXPECT_EQ(marksOf(table, {T(c.start), c.alpha, c.stop}, form), expected);
+    }
+  }
+}
+
+TYPED_TEST(Outliers, WeightsMoveTheMedianOfTheStart) {
+  using T = TypeParam;
+  Table<T> table = contaminatedTable<T>(2, 300, 3);
+  for (int i = 0; i < 300; ++i) table.weights.push_back(i % 3 ? 0.5 : 4);
+  const std::vector<T> marks = marksOf(table, {SsOutlierInitMedian, 1e-5, 0});
+  for (int i = 0; i < 300; ++i) EXPECT_EQ(marks[i], i % 3 ? 0 : 4) << i;
+}
+
+TYPED_TEST(Outliers, OfEquallyNearOnesTheEarlierStart) {
+  using T = TypeParam;
+  // The start is -1, 0, 1, 2 and the first 3, whose mean is 1. The cutoff is then 2.4.
+  Detection<T> detection({1, {3, -1, 0, 1, 2, -3, 9, -9, -8, -7, 8}}, {2, 0.35, 1e3});
+  EXPECT_EQ(detection(), SsStatusNonPositiveWeightSum);
+  EXPECT_EQ(detection.marks, (std::vector<T>{1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0}));
+}
+
+TYPED_TEST(Outliers, ParametersOutOfRangeAreTheDefaults) {
+  using T = TypeParam;
+  const Table<T> table = contaminatedTable<T>(3, 1000, 9);
+  const std::pair<std::vector<T>, std::vector<T>> alike[] = {{{}, {2, 0.05, 0.005}},
+                                                             {{1, 0.5}, {}},
+                                                             {{1, 0.5, 1e3, 0}, {}},
+                                                             {{7, 1.5, 0}, {}},
+                                                             {{1e20, -0.1, -1}, {}},
+                                                             {{1.9, 0.05, 1e3}, {1, 0.05, 1e3}},
+                                                             {{NAN, 0.05, NAN}, {2, 0.05, 1e3}}};
+  for (const auto& pair : alike) {
+    EXPECT_EQ(marksOf(table, pair.first), marksOf(table, pair.second)) << &pair - alike;
+  }
+  Detection<T> wide(table, {1, 0.5, 1e3}, {.wideIntegers = true});
+  wide.set.task->outlierParamCountPtr = wide.set.integer(0x100000003);
+  EXPECT_EQ(wide(), SsStatusOk);
+  EXPECT_EQ(wide.marks, marksOf(table));
+}
+
+TYPED_TEST(Outliers, DegenerateSearchesEnd) {
+  using T = TypeParam;
+  const Table<T> table = contaminatedTable<T>(2, 50, 10);
+  const T huge = std::numeric_limits<T>::max() / 16;
+  const struct {
+    Table<T> table;
+    T alpha;
+    int status, outliers;
+  } cases[] = {{table, 0, SsStatusOk, 0},
+               {table, 1, SsStatusNonPositiveWeightSum, 50},
+               {table, NAN, SsStatusNonPositiveWeightSum, 50},
+               {table.part(0, 10), 0.001, SsStatusNonPositiveWeightSum, 0},
+               {{2, table.x, std::vector<T>(50, 0)}, 0.05, SsStatusNonPositiveWeightSum, 50},
+               {{2, std::vector<T>(100, 0)}, 0.05, SsStatusCovNotPositiveDefinite, 40},
+               {{1, {0, huge, -huge, 2 * huge, -2 * huge, 3 * huge, -3 * huge}},
+                0.05,
+                SsStatusNonPositiveWeightSum,
+                2}};
+  for (const auto& c : cases) {
+    Detection<T> detection(c.table, {SsOutlierInitMedian, c.alpha, 0});
+    EXPECT_EQ(detection(), c.status) << "case " << &c - cases;
+    EXPECT_EQ(detection.outlierCount(), c.outliers) << "case " << &c - cases;
+  }
+}
+
+TYPED_TEST(Outliers, ValuesThatAreNotFiniteAreOutliers) {
+  using T = TypeParam;
+  Table<T> far = contaminatedTable<T>(3, 200, 10), wild = far;
+  far.at(2, 1) = far.at(101, 0) = 1e6, far.at(199, 2) = -1e6;
+  wild.at(2, 1) = NAN, wild.at(101, 0) = INFINITY, wild.at(199, 2) = -INFINITY;
+  for (const Form form : kForms) EXPECT_EQ(marksOf(wild, {}, form), marksOf(far)) << form;
+  EXPECT_EQ(Detection<T>(wild, {SsOutlierInitMean, 0.05, 0})(), SsStatusRankEigenFailure);
+}
+
+TYPED_TEST(Outliers, ThreadsMarkTheSame) {
+  const auto table = contaminatedTable<TypeParam>(4, 5003, 8);
+  const auto expected = marksOf(table);
+  for (const int threads : {7, 0}) {
+    setThreadCount(threads);
+    Detection<TypeParam> detection(table);
+    EXPECT_EQ(detection(&kParallelThreads), SsStatusOk);
+    EXPECT_EQ(detection.marks, expected) << threads;
+  }
+}
+
+TYPED_TEST(Outliers, RefusesInOrder) {
+  using T = TypeParam;
+  const Table<T> table = normalTable<T>(2, 20);
+  expectRefusalsInOrder<T>(
+      {{SsStatusBadDimension, [](auto& s) { s.task->dimensionPtr = s.integer(0); }},
+       {SsStatusBadObservationCount, [](auto& s) { s.task->dimensionPtr = s.integer(0x33333334); }},
+       {SsStatusBadObservationCount, [](auto& s) { s.task->observationCountPtr = s.integer(9); }},
+       {SsStatusBadStorage, [](auto& s) { s.task->observationStoragePtr = nullptr; }},
+       {SsStatusBadStorage, [](auto& s) { s.task->observationStoragePtr = s.integer(0x30000); }},
+       {SsStatusNullOutlierWeights, [](auto& s) { s.task->outlierWeights = nullptr; }}},
+      [&] { return Detection<T>(table); });
+
+  Detection<T> detection(table);
+  detection.set.task->observations = nullptr;
+  EXPECT_EQ(detection.set.run(RUD_SS_ENTRY(T, OutliersDetection), 0, ~SsMethodOutlierSubset),
+            SsStatusBadMethod);
+  EXPECT_TRUE(detection.isUntouched());
+  EXPECT_EQ(detection(), SsStatusNullObservations);
+  EXPECT_EQ(detection.outlierCount(), 20);
+}
+
+TYPED_TEST(Outliers, ShortMemoryIsReported) {
+  using T = TypeParam;
+  const Table<T> finite = contaminatedTable<T>(4, 100, 10);
+  Table<T> wild = contaminatedTable<T>(4, 100, 10, 0, true);
+  wild.at(50, 0) = INFINITY;
+  for (const auto& [table, start] : {std::pair(finite, 1), {finite, 2}, {wild, 2}}) {
+    Detection<T> detection(table, {T(start), 0.05, 0});
+    int status = SsStatusNoMemory;
+    forEachFailingAllocation([&](int k) {
+      EXPECT_EQ(status, SsStatusNoMemory) << k - 1;
+      status = detection();
+    });
+    EXPECT_EQ(status, SsStatusOk);
+  }
+}
+
+}  // namespace
+}  // namespace rud
