@@ -318,7 +318,8 @@ enum {
   RngMatrixStoragePacked = 1,  /* the lower triangle column by column */
   RngMatrixStorageDiagonal = 2 /* the diagonal alone */
 };
-/* n vectors of dimen normal numbers: mean a, covariance t * t^T with t lower triangular. */
+/* n vectors of dimen normal numbers: mean a, covariance t * t^T with t lower triangular. Any
+ * other storage code than these is not refused: it gives standard normal numbers. */
 RUD_API int32_t _nepdRngGaussianMV(int32_t method, StreamState* stream, int32_t n, double* r,
                                    int32_t dimen, int32_t storage, const double* a,
                                    const double* t);
