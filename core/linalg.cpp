@@ -192,32 +192,6 @@ void syrk(Triangle triangle, Op opA, Index n, Index k, T alpha, const T* a, Inde
 }
 
 template <class T>
-void symm(Side side, Triangle triangle, Index m, Index n, T alpha, const T* a, Index lda,
-          const T* b, Index ldb, T beta, T* c, Index ldc) {
-  for (Index j = 0; j < n; ++j) scale(m, beta, c + j * ldc);
-  if (alpha == 0) return;
-  const Index order = side == Side::left ? m : n;
-  T full[kTileDepth * kTileDepth];
-  tiles(order, kTileDepth, [&](Index j, Index columns) {
-    tiles(order, kTileDepth, [&](Index i, Index rows) {
-      for (Index s = 0; s < columns; ++s) {
-        for (Index r = 0; r < rows; ++r) {
-          const bool stored = (triangle == Triangle::upper) == (i + r <= j + s) || i + r == j + s;
-          full[r + s * kTileDepth] = stored ? a[i + r + (j + s) * lda] : a[j + s + (i + r) * lda];
-        }
-      }
-      if (side == Side::left) {
-        gemm(Op::none, Op::none, rows, n, columns, alpha, full, kTileDepth, b + j, ldb, T{1}, c + i,
-             ldc);
-      } else {
-        gemm(Op::none, Op::none, m, columns, rows, alpha, b + i * ldb, ldb, full, kTileDepth, T{1},
-             c + j * ldc, ldc);
-      }
-    });
-  });
-}
-
-template <class T>
 void trmm(Side side, Triangle triangle, Op opA, Index m, Index n, T alpha, const T* a, Index lda,
           T* b, Index ldb) {
   const Triangle shape = effective(triangle, opA);
@@ -329,20 +303,18 @@ int spevd(Triangle triangle, Index n, const T* packed, T* values, T* vectors, In
   });
 }
 
-#define RUD_LINALG(T)                                                                          \
-  template void gemm(Op, Op, Index, Index, Index, T, const T*, Index, const T*, Index, T, T*,  \
-                     Index);                                                                   \
-  template void gemv(Index, Index, T, const T*, Index, const T*, T, T*);                       \
-  template void syr(Triangle, Index, T, const T*, T*, Index);                                  \
-  template void syrk(Triangle, Op, Index, Index, T, const T*, Index, T, T*, Index);            \
-  template void symm(Side, Triangle, Index, Index, T, const T*, Index, const T*, Index, T, T*, \
-                     Index);                                                                   \
-  template void trmm(Side, Triangle, Op, Index, Index, T, const T*, Index, T*, Index);         \
-  template void trmmPacked(Triangle, Index, Index, T, const T*, T*, Index);                    \
-  template int potrf(Triangle, Index, T*, Index);                                              \
-  template int potri(Triangle, Index, T*, Index);                                              \
-  template int trtri(Triangle, Index, T*, Index);                                              \
-  template int syev(bool, Triangle, Index, T*, Index, T*);                                     \
+#define RUD_LINALG(T)                                                                         \
+  template void gemm(Op, Op, Index, Index, Index, T, const T*, Index, const T*, Index, T, T*, \
+                     Index);                                                                  \
+  template void gemv(Index, Index, T, const T*, Index, const T*, T, T*);                      \
+  template void syr(Triangle, Index, T, const T*, T*, Index);                                 \
+  template void syrk(Triangle, Op, Index, Index, T, const T*, Index, T, T*, Index);           \
+  template void trmm(Side, Triangle, Op, Index, Index, T, const T*, Index, T*, Index);        \
+  template void trmmPacked(Triangle, Index, Index, T, const T*, T*, Index);                   \
+  template int potrf(Triangle, Index, T*, Index);                                             \
+  template int potri(Triangle, Index, T*, Index);                                             \
+  template int trtri(Triangle, Index, T*, Index);                                             \
+  template int syev(bool, Triangle, Index, T*, Index, T*);                                    \
   template int spevd(Triangle, Index, const T*, T*, T*, Index);
 RUD_LINALG(float)
 RUD_LINALG(double)

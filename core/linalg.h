@@ -1,10 +1,10 @@
-// For random, stats and datafit: dense linear algebra, for float and double.
+// For random and stats: dense linear algebra, for float and double.
 //
 // Matrices stand column by column: element (i, j) of a is a[i + j * lda]. Everything here may be
 // called from several threads at once. A result of 0 means success.
 #pragma once
 
-#include <cstddef>
+#include "core/index.h"
 
 namespace rud {
 
@@ -15,8 +15,6 @@ enum class Side { left, right };
 // What a factorisation or an eigenvalue search returns when memory is short. Other failures are
 // positive.
 constexpr int kLinalgNoMemory = -1;
-
-using Index = std::ptrdiff_t;
 
 // ---- Products. With beta = 0 the old values of the result are not read; alpha = 0 reads neither
 // factor. ----
@@ -38,12 +36,6 @@ void syr(Triangle triangle, Index n, T alpha, const T* x, T* a, Index lda);
 template <class T>
 void syrk(Triangle triangle, Op opA, Index n, Index k, T alpha, const T* a, Index lda, T beta, T* c,
           Index ldc);
-
-// c (m x n) = alpha * a * b + beta * c, or alpha * b * a + beta * c, a being symmetric and given by
-// one triangle.
-template <class T>
-void symm(Side side, Triangle triangle, Index m, Index n, T alpha, const T* a, Index lda,
-          const T* b, Index ldb, T beta, T* c, Index ldc);
 
 // b (m x n) = alpha * op(a) * b, or alpha * b * op(a), a being triangular. From the left, each
 // column of b is computed by itself and in one order of operations, whatever n is.

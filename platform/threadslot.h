@@ -1,4 +1,4 @@
-// For core and vecmath/frame: one pointer for each thread, with word of a thread's end.
+// For vecmath/frame: one pointer for each thread, with word of a thread's end.
 #pragma once
 
 #include <cstdint>

@@ -12,6 +12,7 @@
 #include "core/linalg.h"
 #include "platform/processor.h"
 #include "stats/basic.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 
@@ -185,12 +186,9 @@ const Kernels<T>& kernels() {
 // powers neither overflow nor underflow, and every rounding is the same as without it.
 template <class T>
 T unitOf(T sum) {
-  using Limits = std::numeric_limits<T>;
-  using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
-  constexpr T kLargest = 1 / (2 * Limits::min());
-  const Bits exponent = std::bit_cast<Bits>(sum < kLargest ? sum : kLargest) &
-                        std::bit_cast<Bits>(Limits::infinity());
-  return std::bit_cast<T>(std::bit_cast<Bits>(2 * kLargest) - exponent);
+  constexpr T kLargest = 1 / (2 * std::numeric_limits<T>::min());
+  const BitsOf<T> exponent = bits(sum < kLargest ? sum : kLargest) & kInfinityBits<T>;
+  return fromBits<T>(bits(2 * kLargest) - exponent);
 }
 
 // Counts the chunk's weights and prepares the factors of the running method.

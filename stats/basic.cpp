@@ -124,13 +124,12 @@ std::int32_t blockCount(std::int64_t n, std::int64_t p, bool products, std::int3
 
 template <class T>
 std::int32_t fromObservations(SSTask& task, Estimates needed, Method method, Index p, Index n,
-                              Threads threads) {
+                              bool rows, Threads threads) {
   Job<T> job{};
   job.p = p;
   job.n = n;
   job.x = static_cast<const T*>(task.observations);
   // The layouts are the same for one variable.
-  const bool rows = wordAt(task, task.observationStoragePtr) & SsStorageRows;
   job.steps = stepsOf(rows && p > 1, p, n);
   job.weights = static_cast<const T*>(task.weights);
   job.means = static_cast<const T*>(task.mean);
@@ -200,15 +199,13 @@ std::int32_t estimate(SSTask& task, std::uint64_t requested, std::uint32_t metho
   if (meansGiven && !task.mean) return SsStatusNullMean;
 
   const void* count = task.observationCountPtr;
+  bool rows = false;
   if (sumsGiven) {
     if (!task.accumWeights && (!count || task.weights)) return SsStatusNullAccumWeights;
   } else {
     if (!count || integerAt(task, count) < 1) return SsStatusBadObservationCount;
     if (!task.observations) return SsStatusNullObservations;
-    if (!task.observationStoragePtr) return SsStatusNullStorage;
-    if (!(wordAt(task, task.observationStoragePtr) & (SsStorageRows | SsStorageColumns))) {
-      return SsStatusBadStorage;
-    }
+    if (const auto status = readStorageBits(task, task.observationStoragePtr, rows)) return status;
   }
   if ((has(needed, kCrossProduct) && !task.crossProductStoragePtr) ||
       (has(needed, kCovariance) && !task.covarianceStoragePtr) ||
@@ -226,7 +223,7 @@ std::int32_t estimate(SSTask& task, std::uint64_t requested, std::uint32_t metho
                              meansGiven               ? Method::givenMeans
                              : method & SsMethodPlain ? Method::plain
                                                       : Method::running,
-                             p, n, threads);
+                             p, n, rows, threads);
 }
 
 }  // namespace

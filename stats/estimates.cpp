@@ -5,6 +5,7 @@
 
 #include "core/linalg.h"
 #include "stats/basic.h"
+#include "stats/covariance/matrix_storage.h"
 #include "vecmath/frame/inner_calls.h"
 
 namespace rud {
@@ -22,14 +23,11 @@ T divisorOf(T W, T W2) {
 // element(row, column) gives the elements with column <= row.
 template <class T, class Element>
 void writeMatrix(const SSTask& task, Index p, int estimate, int storage, Element element) {
-  T* const matrix = outputOf<T>(task, estimate);
+  const SymmetricMatrix<T> matrix = {outputOf<T>(task, estimate), storage, p};
   for (Index r = 0; r < p; ++r) {
     if (!isIncluded(task, r)) continue;
     for (Index c = 0; c <= r; ++c) {
-      if (!isIncluded(task, c)) continue;
-      const T value = element(r, c);
-      matrix[cellOf(storage, p, r, c)] = value;
-      if (storage == SsMatrixStorage0) matrix[c * p + r] = value;
+      if (isIncluded(task, c)) matrix.set(r, c, element(r, c));
     }
   }
 }
@@ -196,12 +194,9 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
       } else {
         // A variable that was constant so far has no correlations. Rounding may even have left it a
         // variance below 0.
-        const T a = element(r, r), b = element(c, c), product = a * b;
+        const T a = element(r, r), b = element(c, c);
         if (!(a > 0 && b > 0)) continue;
-        const double deviations = std::isnormal(product)
-                                      ? std::sqrt(double{product})
-                                      : std::sqrt(double{a}) * std::sqrt(double{b});
-        sum = productSum(element(r, c), deviations, divisor);
+        sum = productSum(element(r, c), deviationsOf(a, b), divisor);
       }
     }
   }

@@ -1,14 +1,12 @@
 // For every statistic: what a task record says, and state that outlives a call.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
+#include "core/index.h"
 #include "include/rud/stats.h"
 
 namespace rud {
-
-using Index = std::ptrdiff_t;
 
 // The caller's integers have 32 or 64 bits. The whole integer at an address:
 inline std::int64_t integerAt(const SSTask& task, const void* address) {
@@ -73,6 +71,13 @@ inline std::int32_t readStorageBits(const SSTask& task, const void* code, bool& 
   if (!code) return SsStatusNullStorage;
   rows = wordAt(task, code) & SsStorageRows;
   return rows || (wordAt(task, code) & SsStorageColumns) ? SsStatusOk : SsStatusBadStorage;
+}
+
+// The same for the methods that take the two codes alone.
+inline std::int32_t readStorageCode(const SSTask& task, const void* code, bool& rows) {
+  if (!code) return SsStatusNullStorage;
+  rows = wordAt(task, code) == SsStorageRows;
+  return rows || wordAt(task, code) == SsStorageColumns ? SsStatusOk : SsStatusBadStorage;
 }
 
 // Any code but the three names one of them by its two lowest bits.

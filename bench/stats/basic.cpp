@@ -8,9 +8,11 @@
 #include <vector>
 
 #include "bench/stats/plain.h"
-#include "include/rud/stats.h"
+#include "tests/stats/data_set.h"
 
 namespace {
+
+using rud::byPrecision;
 
 constexpr std::int32_t kObservations = 1000000;
 
@@ -42,8 +44,7 @@ const std::vector<T>& observations(std::int32_t p) {
 
 template <class T>
 void add(std::int32_t p) {
-  constexpr bool kDouble = sizeof(T) == 8;
-  const std::string type = kDouble ? "d" : "s", size = "/" + std::to_string(p) + "/";
+  const std::string type = sizeof(T) == 8 ? "d" : "s", size = "/" + std::to_string(p) + "/";
   const auto time = [&](const std::string& name, std::function<void(const T*)> call) {
     benchmark::RegisterBenchmark((type + name).c_str(),
                                  [=](benchmark::State& state) {
@@ -59,19 +60,14 @@ void add(std::int32_t p) {
       const std::int32_t full = SsMatrixStorage0;
       std::vector<T> mean(p), raw(p), variance(p), covariance(p * p);
       SSTask* task;
-      if constexpr (kDouble) {
-        __nepdSSNewTask(&task, &p, &kObservations, &storage, x, nullptr, nullptr, 0);
-        __nepdSSEditMoments(task, mean.data(), raw.data(), nullptr, nullptr, variance.data(),
-                            nullptr, nullptr);
-        __nepdSSEditCovCor(task, nullptr, covariance.data(), &full, nullptr, nullptr);
-        _nepdSSBasic(task, estimates, 0, method, 0, &threads);
-      } else {
-        __nepsSSNewTask(&task, &p, &kObservations, &storage, x, nullptr, nullptr, 0);
-        __nepsSSEditMoments(task, mean.data(), raw.data(), nullptr, nullptr, variance.data(),
-                            nullptr, nullptr);
-        __nepsSSEditCovCor(task, nullptr, covariance.data(), &full, nullptr, nullptr);
-        _nepsSSBasic(task, estimates, 0, method, 0, &threads);
-      }
+      byPrecision<T>(__nepdSSNewTask, __nepsSSNewTask)(&task, &p, &kObservations, &storage, x,
+                                                       nullptr, nullptr, 0);
+      task->mean = mean.data();
+      task->rawMoment2 = raw.data();
+      task->centralMoment2 = variance.data();
+      task->covariance = covariance.data();
+      task->covarianceStoragePtr = &full;
+      RUD_SS_ENTRY(T, Basic)(task, estimates, 0, method, 0, &threads);
       __nepSSDeleteTask(&task);
     };
   };

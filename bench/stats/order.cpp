@@ -8,7 +8,7 @@
 
 #include "bench/each.h"
 #include "bench/stats/plain_order.h"
-#include "include/rud/stats.h"
+#include "tests/stats/data_set.h"
 
 namespace {
 
@@ -21,11 +21,8 @@ struct Sample {
     std::mt19937 random(1);
     std::normal_distribution<T> normal;
     for (T& value : x) value = normal(random);
-    if constexpr (sizeof(T) == 8) {
-      __nepdSSNewTask(&task, &this->p, &this->n, &storage, x.data(), nullptr, nullptr, 0);
-    } else {
-      __nepsSSNewTask(&task, &this->p, &this->n, &storage, x.data(), nullptr, nullptr, 0);
-    }
+    rud::byPrecision<T>(__nepdSSNewTask, __nepsSSNewTask)(&task, &this->p, &this->n, &storage,
+                                                          x.data(), nullptr, nullptr, 0);
     task->quantileOrderCountPtr = task->streamOrderCountPtr = task->streamParamCountPtr = &one;
     task->quantileOrders = task->streamOrders = &half;
     task->streamParams = &accuracy;
@@ -36,9 +33,8 @@ struct Sample {
   }
   ~Sample() { __nepSSDeleteTask(&task); }
 
-  using Entry = decltype(&_nepdSSBasic);
-  void run(Entry forDouble, Entry forFloat, std::uint32_t estimates, std::uint32_t method) {
-    if ((sizeof(T) == 8 ? forDouble : forFloat)(task, estimates, 0, method, 0, nullptr)) abort();
+  void run(decltype(&_nepdSSBasic) entry, std::uint32_t estimates, std::uint32_t method) {
+    if (entry(task, estimates, 0, method, 0, nullptr)) abort();
   }
 
   const std::int32_t p, n, one = 1, storage = p == 1 ? SsStorageRows : SsStorageColumns;
@@ -72,7 +68,7 @@ void stream(benchmark::State& state, int portions) {
   for (auto _ : state) {
     __nepSQuantilesFreeBuffers(s.task);
     for (int k = 1; k <= portions; ++k) {
-      s.run(_nepdSSStreamQuantiles, _nepsSSStreamQuantiles, 0,
+      s.run(RUD_SS_ENTRY(T, StreamQuantiles), 0,
             k < portions ? SsMethodStreamQuantilesB : SsMethodStreamQuantilesA);
     }
   }
@@ -86,21 +82,19 @@ void addAll() {
   for (const char* name : {"OrderStatistics/plain", "RadixSort/plain"}) {
     add<T>(name, 1, kMillion, [](S& s) { plain::sortedCopy(s.n, s.x.data(), s.out.data()); });
   }
-  add<T>("OrderStatistics/ours", 1, kMillion, [](S& s) {
-    s.run(_nepdSSQuantiles, _nepsSSQuantiles, SsEstimateOrderStatistics, SsMethodPlain);
-  });
+  add<T>("OrderStatistics/ours", 1, kMillion,
+         [](S& s) { s.run(RUD_SS_ENTRY(T, Quantiles), SsEstimateOrderStatistics, SsMethodPlain); });
   add<T>("RadixSort/ours", 1, kMillion,
-         [](S& s) { s.run(_nepdSSSort, _nepsSSSort, 0, SsMethodRadixSort); });
+         [](S& s) { s.run(RUD_SS_ENTRY(T, Sort), 0, SsMethodRadixSort); });
   add<T>("Median/plain", 1, kMillion, [](S& s) { plain::median(s.n, s.x.data(), s.out.data()); });
-  add<T>("Median/ours", 1, kMillion, [](S& s) {
-    s.run(_nepdSSQuantiles, _nepsSSQuantiles, SsEstimateQuantiles, SsMethodPlain);
-  });
+  add<T>("Median/ours", 1, kMillion,
+         [](S& s) { s.run(RUD_SS_ENTRY(T, Quantiles), SsEstimateQuantiles, SsMethodPlain); });
   for (const std::int32_t p : {1, 3, 10}) {
     const std::string name = "Minmax/" + std::to_string(p);
     add<T>(name + "/plain", p, kInCache / p,
            [](S& s) { plain::extremes(s.n, s.p, s.x.data(), &s.out[0], &s.out[s.p]); });
     add<T>(name + "/ours", p, kInCache / p, [](S& s) {
-      s.run(_nepdSSMinmax, _nepsSSMinmax, SsEstimateMinimum | SsEstimateMaximum, SsMethodPlain);
+      s.run(RUD_SS_ENTRY(T, Minmax), SsEstimateMinimum | SsEstimateMaximum, SsMethodPlain);
     });
   }
   for (const int millions : {1, 10, 100}) {

@@ -94,10 +94,11 @@ typedef struct StreamState {
 
 /* ---- Streams --------------------------------------------------------------------------------- */
 
-/* Seeds a new stream with the n words at params. A failed seeding leaves a stream to delete. */
+/* Seeds a new stream with the n words at params. A failed seeding leaves a stream to delete, as a
+ * failed copy may; a bad identifier leaves the pointer as it was. So start with a null one. */
 RUD_API int32_t __nepNewStreamEx(StreamState** stream, int32_t brngId, int32_t n,
                                  const uint32_t* params);
-/* Sets the pointer to null. */
+/* Sets the pointer to null, which it may be already. */
 RUD_API int32_t __nepDeleteStream(StreamState** stream);
 RUD_API int32_t __nepCopyStream(StreamState** newStream, const StreamState* src);
 /* dst goes on as src would; both have the same generator. */
@@ -205,7 +206,8 @@ RUD_BRNG(PHILOX4X32X10)
 
 /* Seeds of the quasi-random generators: the dimension alone, or the dimension, RngQrngTablesGiven,
  * an option and the tables that it names. Sobol has tables of its own for 40 dimensions,
- * Niederreiter for 318; anything else that does not fit gives one dimension. */
+ * Niederreiter for 318. They also stand in for tables that are too short; a dimension beyond them
+ * or below 1 then becomes 1. A polynomial of an impossible degree is RngStatusInvalidArgument. */
 enum {
   RngQrngTablesGiven = 1,
   RngQrngOptPolys = 1,         /* a polynomial for each coordinate (Sobol: but the first) */
@@ -243,8 +245,8 @@ enum {
   RngChunkSobolPoint = 13
 };
 
-/* Takes the data over, unless it fails or roId names data that is shared already. roId may be
- * null. */
+/* Takes the data over, unless it fails or roId names data that is shared already. In the end they
+ * go to free(). roId may be null. */
 RUD_API int32_t __nepAddChunk(StreamState* stream, uint32_t id, const uint8_t* roId, void* data,
                               uint32_t size);
 /* The data of the latest chunk with this id, or null. */
@@ -316,7 +318,8 @@ enum {
   RngMatrixStoragePacked = 1,  /* the lower triangle column by column */
   RngMatrixStorageDiagonal = 2 /* the diagonal alone */
 };
-/* n vectors of dimen normal numbers: mean a, covariance t * t^T with t lower triangular. */
+/* n vectors of dimen normal numbers: mean a, covariance t * t^T with t lower triangular. Any
+ * other storage code than these is not refused: it gives standard normal numbers. */
 RUD_API int32_t _nepdRngGaussianMV(int32_t method, StreamState* stream, int32_t n, double* r,
                                    int32_t dimen, int32_t storage, const double* a,
                                    const double* t);
@@ -379,8 +382,8 @@ RUD_API int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, 
 RUD_API int32_t _nepiRngPoissonV(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                  const double* lambda);
 
-/* What the laws use for single numbers. No status and no report: the logarithm of what has none is
- * that of the smallest positive number. */
+/* What the laws use for single numbers. No status and no report: the logarithm of what has no
+ * finite one is that of the smallest positive number. */
 RUD_API double __nepdLn(double x);
 RUD_API float __nepsLn(float x);
 RUD_API double __nepdSqrt(double x);

@@ -243,7 +243,7 @@ struct SSTask {
   const void* estimateCountPtr;
   void* estimates;
 
-  /* Set by the library alone, in records of its own */
+  /* For _nep?SSMahDistance; they have no editor */
   const void* mahFirstPtr;
   const void* mahEndPtr;
   const void* mahCenter;
@@ -252,7 +252,8 @@ struct SSTask {
   void* mahReserved;
   void* mahWork;
   const void* mahWorkLengthPtr;
-  int32_t cleanupCount;
+
+  int32_t cleanupCount;              /* the library's */
   void (*cleanups[1])(SSTask* task); /* called when the task is deleted */
 
   void* sortedObservations;
@@ -447,9 +448,9 @@ enum {
   SsMethodOutlierSubset = 0x20,
   SsMethodStreamQuantilesA = 0x40,
   SsMethodStreamQuantilesB = 0x80,
-  SsMethodRunningAlt = 0x100, /* deviations from the means that the task's mean array holds */
-  SsMethodFromSums = 0x200,   /* no observations: from the task's sums and cross-products */
-  SsMethodFromSumsAlt = 0x400,
+  SsMethodRunningAlt = 0x100,  /* deviations from the means that the task's mean array holds */
+  SsMethodFromSums = 0x200,    /* no observations: from the task's sums and cross-products */
+  SsMethodFromSumsAlt = 0x400, /* the same */
   SsMethodRadixSort = 0x100000
 };
 
@@ -486,11 +487,10 @@ RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
 
-/* All methods of this section refuse a p or an n below 1 or above 2^31 - 1
- * (BadDimension, BadObservationCount), NullObservations, and a storage code that is missing
+/* Unless said otherwise, the methods of this section refuse a p or an n below 1 or above 2^31 - 1
+ * (BadDimension, BadObservationCount), NullObservations, a storage code that is missing
  * (NullStorage) or names neither rows nor columns (BadStorage), and a method that is not theirs
- * (BadMethod). Unless said otherwise, weights play no part, and a NaN counts as greater than every
- * number. */
+ * (BadMethod); weights play no part, and a NaN counts as greater than every number. */
 
 /* Method Plain. The included variables are numbered k = 0, 1, ... without gaps.
  *
@@ -646,9 +646,9 @@ RUD_SS_DECLARE(CorParametrization)
  * distance may be a NaN. Weights and indices play no part; every storage code but SsStorageRows
  * means SsStorageColumns.
  *
- * This serves the robust methods: the mah fields have no editor and are not checked. mahWork may
- * lend *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and
- * less than p numbers lent. Refuses a task without p, n, observations or their storage code. */
+ * The mah fields are set in the record itself, and are not checked. mahWork may lend
+ * *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and less
+ * than p numbers lent. Refuses a task without p, n, observations or their storage code. */
 RUD_API int32_t _nepdSSMahDistance(SSTask* task);
 RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 

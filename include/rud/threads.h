@@ -1,5 +1,6 @@
 /* The caller's threads. The library starts none of its own: a computation that can be shared out
- * asks this record how many threads it may use and hands it the pieces of work.
+ * asks this record how many threads it may use and hands it the pieces of work. With a null
+ * address in its place the calling thread does all the work.
  *
  * What the functions have to do:
  * - return only after every body has returned; what the bodies wrote is then visible to the caller;

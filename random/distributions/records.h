@@ -10,8 +10,8 @@
 namespace rud {
 
 // A stream's record of a kind. A new one is a copy of `initial`, or all zero. Records travel with
-// images of streams, which may be damaged: one of another size is replaced, and what a record says
-// is checked before it indexes anything.
+// images of streams, which may be damaged: one that is too short is replaced, and what a record
+// says is checked before it indexes anything.
 //
 // Null when there is no memory.
 template <class Record>

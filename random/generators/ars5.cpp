@@ -100,7 +100,7 @@ std::int32_t draw(StreamState* stream, std::int32_t n, T* r, Convert convert) {
 
 template <class T>
 std::int32_t draw(StreamState* stream, std::int32_t n, T* r, T a, T b) {
-  return draw(stream, n, r, Centred<T>{(b - a) * T(0x1p-32), (a + b) * T(0.5)});
+  return draw(stream, n, r, Centred<T>::on(a, b));
 }
 std::int32_t draw(StreamState* stream, std::int32_t n, std::uint32_t* r) {
   return draw(stream, n, r, kAsTheyAre);
@@ -122,9 +122,8 @@ int32_t __nepBRngARS5InitStream(int32_t method, StreamState* stream, int32_t n,
   return initialise(
       method,
       [&] {
-        const auto word = [&](int i) { return i < n ? params[i] : 0; };
-        for (int i = 0; i < 4; ++i) state->key[i] = word(i);
-        for (int i = 0; i < 4; ++i) state->counter[i] = word(4 + i);
+        for (int i = 0; i < 4; ++i) state->key[i] = seedWord(n, params, i);
+        for (int i = 0; i < 4; ++i) state->counter[i] = seedWord(n, params, 4 + i);
         state->index = 0;
         std::memset(state->block, 0, sizeof state->block);
         return RngStatusOk;

@@ -19,9 +19,7 @@ constexpr std::uint32_t kModulus = 0x7FFFFFFF;
 constexpr std::uint32_t kMultiplier = 1132489760;
 constexpr double kUnit = 0x1.00000002p-31;  // 1 / modulus
 
-constexpr std::uint32_t times(std::uint32_t a, std::uint32_t x) {
-  return static_cast<std::uint32_t>(std::uint64_t{a} * x % kModulus);
-}
+constexpr std::uint32_t times(std::uint32_t a, std::uint32_t x) { return timesMod(a, x, kModulus); }
 
 // a x mod 2^31 - 1 in both 64-bit lanes. The sum of the product's two halves is below twice the
 // modulus, and never the modulus itself: folding once more brings it below.
@@ -78,7 +76,7 @@ int32_t __nepBRngMCG31M1InitStream(int32_t method, StreamState* stream, int32_t 
                                    const uint32_t* params) {
   return initialiseMultiplicative(
       method, *reinterpret_cast<Mcg31m1State*>(stream), n, params, kMultiplier,
-      [&] { return n >= 1 ? params[0] % kModulus : 0; },
+      [&] { return seedWord(n, params, 0) % kModulus; },
       [](std::uint32_t a, std::uint32_t x) { return times(a, x); });
 }
 

@@ -100,10 +100,12 @@ using namespace rud;
 
 int32_t __nepBRngMCG59InitStream(int32_t method, StreamState* stream, int32_t n,
                                  const uint32_t* params) {
-  const auto word = [&](int i) -> std::uint64_t { return i < n ? params[i] : 0; };
   return initialiseMultiplicative(
       method, *reinterpret_cast<Mcg59State*>(stream), n, params, kMultiplier,
-      [&] { return (word(0) | word(1) << 32) & kMask; }, times);
+      [&] {
+        return (seedWord(n, params, 0) | std::uint64_t{seedWord(n, params, 1)} << 32) & kMask;
+      },
+      times);
 }
 
 RUD_GENERATOR_OUTPUTS(MCG59, draw);

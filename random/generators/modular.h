@@ -18,10 +18,12 @@ constexpr T power(T base, std::uint64_t exponent, Times times) {
   return result;
 }
 
+constexpr std::uint32_t timesMod(std::uint32_t x, std::uint32_t y, std::uint32_t m) {
+  return static_cast<std::uint32_t>(std::uint64_t{x} * y % m);
+}
+
 constexpr std::uint32_t __nepiPowMod(std::uint32_t a, std::uint64_t e, std::uint32_t m) {
-  return power(a, e, [m](std::uint32_t x, std::uint32_t y) {
-    return static_cast<std::uint32_t>(std::uint64_t{x} * y % m);
-  });
+  return power(a, e, [m](std::uint32_t x, std::uint32_t y) { return timesMod(x, y, m); });
 }
 
 // For __nepBRng...InitStream of a generator x <- a x. first() is the x that the seed asks for.

@@ -145,7 +145,7 @@ std::int32_t draw(StreamState* stream, std::int32_t n, T* r, T a, T b) {
   auto* state = reinterpret_cast<Philox4x32x10State*>(stream);
   inChunks(
       n, r, [=](std::ptrdiff_t count, std::uint32_t* words) { produce(state, count, words); },
-      Centred<T>{(b - a) * T(0x1p-32), (a + b) * T(0.5)});
+      Centred<T>::on(a, b));
   return RngStatusOk;
 }
 
@@ -170,9 +170,8 @@ int32_t __nepBRngPHILOX4X32X10InitStream(int32_t method, StreamState* stream, in
   return initialise(
       method,
       [&] {
-        const auto word = [&](int i) { return i < n ? params[i] : 0; };
-        for (int i = 0; i < 2; ++i) state->key[i] = word(i);
-        for (int i = 0; i < 4; ++i) state->counter[i] = word(2 + i);
+        for (int i = 0; i < 2; ++i) state->key[i] = seedWord(n, params, i);
+        for (int i = 0; i < 4; ++i) state->counter[i] = seedWord(n, params, 2 + i);
         state->index = 0;
         std::memset(state->block, 0, sizeof state->block);
         return RngStatusOk;

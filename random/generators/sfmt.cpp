@@ -178,7 +178,7 @@ int32_t __nepsBRngSFMT19937(StreamState* stream, int32_t n, float* r, float a, f
                                 static_cast<float>((low + high) * 0.5)});
 }
 int32_t __nepdBRngSFMT19937(StreamState* stream, int32_t n, double* r, double a, double b) {
-  return deliver(stream, n, r, Centred<double>{(b - a) * 0x1p-32, (a + b) * 0.5});
+  return deliver(stream, n, r, Centred<double>::on(a, b));
 }
 int32_t __nepiBRngSFMT19937(StreamState* stream, int32_t n, uint32_t* r) {
   return deliver(stream, n, r, kAsTheyAre);

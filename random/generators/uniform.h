@@ -21,7 +21,7 @@ constexpr auto kAsTheyAre = [](const std::uint32_t* words, std::ptrdiff_t n, std
 struct FromLow {
   double scale, low;
 
-  // kUnit is 2^-32 for words that fill 32 bits.
+  // The unit is 2^-32 for words that fill 32 bits.
   FromLow(double a, double b, double unit = 0x1p-32) : scale((b - a) * unit), low(a) {}
 
   void operator()(const std::uint32_t* words, std::ptrdiff_t n, double* r) const {
@@ -60,6 +60,8 @@ struct FromLow {
 template <class T>
 struct Centred {
   T scale, middle;
+
+  static Centred on(T a, T b) { return {(b - a) * T(0x1p-32), (a + b) * T(0.5)}; }
 
   void operator()(const std::uint32_t* words, std::ptrdiff_t n, T* r) const {
     for (std::ptrdiff_t i = 0; i < n; ++i) {

@@ -22,10 +22,6 @@ static_assert(sizeof(WhState) == 48);
 
 constexpr int kComponents = 4, kAtOnce = 4;
 
-std::uint32_t times(std::uint32_t a, std::uint32_t x, std::uint32_t m) {
-  return static_cast<std::uint32_t>(std::uint64_t{a} * x % m);
-}
-
 // A whole number near x, whatever the rounding mode, for x below 2^51.
 Doubles whole(Doubles x) { return (x + 0x1.8p52) - 0x1.8p52; }
 
@@ -44,8 +40,8 @@ void produce(WhState* state, std::ptrdiff_t n, Take take) {
   for (int j = 0; j < kComponents; ++j) {
     std::uint32_t factor = 1;
     for (int l = 0; l < kAtOnce; ++l) {
-      outputs.x[j][l] = times(factor, state->x[j], moduli[j]);
-      factor = times(factor, state->a[j], moduli[j]);
+      outputs.x[j][l] = timesMod(factor, state->x[j], moduli[j]);
+      factor = timesMod(factor, state->a[j], moduli[j]);
     }
     a4[j] = Doubles{} + factor;
     m[j] = Doubles{} + moduli[j];
@@ -112,7 +108,7 @@ int32_t __nepBRngWHInitStream(int32_t method, StreamState* stream, int32_t n,
   const auto advance = [&](std::uint64_t steps) {
     for (int j = 0; j < kComponents; ++j) {
       const std::uint32_t m = moduli[j];
-      state->x[j] = times(__nepiPowMod(state->a[j], steps, m), state->x[j], m);
+      state->x[j] = timesMod(__nepiPowMod(state->a[j], steps, m), state->x[j], m);
     }
   };
   return initialise(

@@ -189,7 +189,7 @@ std::int32_t load(StreamState** stream, Image image, std::int32_t refusal) {
   if (status == RngStatusOk && brngId == RngIdArs5 && !processorHasAes()) status = RngStatusNoAes;
   if (status == RngStatusOk) status = LoadStreamChunks(*stream, header, image, refusal);
   if (status == RngStatusOk && !stateValid(*stream)) status = refusal;
-  if (status != RngStatusOk && *stream) __nepDeleteStream(stream);
+  if (status != RngStatusOk) __nepDeleteStream(stream);
   return status;
 }
 
@@ -243,7 +243,7 @@ int32_t __nepLoadStreamF(StreamState** stream, const char* name, int32_t nameLen
   const std::int32_t status = withFile(name, nameLength, "rb", [&](FileImage image) {
     return load(stream, image, RngStatusBadStreamFile);
   });
-  if (status != RngStatusOk && *stream) __nepDeleteStream(stream);  // a close that failed
+  if (status != RngStatusOk) __nepDeleteStream(stream);  // a close that failed
   return status;
 }
 

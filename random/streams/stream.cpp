@@ -27,7 +27,7 @@ int32_t __nepNewStreamEx(StreamState** stream, int32_t brngId, int32_t n, const 
 }
 
 int32_t __nepDeleteStream(StreamState** stream) {
-  __nepDeleteChunks(*stream);
+  if (*stream) __nepDeleteChunks(*stream);
   rud_serv_deallocate(*stream);
   *stream = nullptr;
   return RngStatusOk;

@@ -60,6 +60,11 @@ std::int32_t initialise(std::int32_t method, Seed seed, Leapfrog leapfrog, SkipA
   }
 }
 
+// Word i of a seed of n words, which goes on with zeros.
+inline std::uint32_t seedWord(std::int32_t n, const std::uint32_t* params, int i) {
+  return i < n ? params[i] : 0;
+}
+
 inline std::uint64_t skipCount(const std::uint32_t* params) {
   return params[0] | std::uint64_t{params[1]} << 32;
 }

@@ -8,6 +8,7 @@
 #include "core/linalg.h"
 #include "core/memory.h"
 #include "stats/covariance/matrix_storage.h"
+#include "stats/linalg_status.h"
 #include "stats/method.h"
 
 namespace rud {
@@ -18,12 +19,6 @@ template <class T>
 constexpr T kLeastEigenvalue = 1e-14;
 template <>
 constexpr float kLeastEigenvalue<float> = 1e-6f;
-
-std::int32_t checkStorage(const SSTask& task, const void* storagePtr) {
-  if (!storagePtr) return SsStatusNullStorage;
-  const std::int32_t code = wordAt(task, storagePtr);
-  return code == matrixStorage(code) ? SsStatusOk : SsStatusBadStorage;
-}
 
 template <class T>
 void copyWithUnitDiagonal(const SymmetricMatrix<T>& from, const SymmetricMatrix<T>& to) {
@@ -52,9 +47,9 @@ std::int32_t repairCorrelation(SSTask& task, std::uint64_t, std::uint32_t method
   Index p;
   if (const auto status = readDimension(task, p)) return status;
   if (!task.correlation) return SsStatusNullCorrelation;
-  if (const auto status = checkStorage(task, task.correlationStoragePtr)) return status;
+  if (const auto status = checkMatrixStorage(task, task.correlationStoragePtr)) return status;
   if (!task.parametrizedCor) return SsStatusNullParametrizedCor;
-  if (const auto status = checkStorage(task, task.parametrizedCorStoragePtr)) return status;
+  if (const auto status = checkMatrixStorage(task, task.parametrizedCorStoragePtr)) return status;
   const auto input = matrixAt<T>(task, task.correlation, task.correlationStoragePtr, p);
   const auto output = matrixAt<T>(task, task.parametrizedCor, task.parametrizedCorStoragePtr, p);
   const bool inPlace = input.cells == output.cells, sameLayout = input.storage == output.storage;
@@ -69,7 +64,7 @@ std::int32_t repairCorrelation(SSTask& task, std::uint64_t, std::uint32_t method
   copyWithUnitDiagonal(input, result);
   std::copy_n(result.cells, p * p, vectors);
   if (const int failure = syev(true, Triangle::upper, p, vectors, p, values)) {
-    return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusCorEigenFailure;
+    return statusOf(failure, SsStatusCorEigenFailure);
   }
   // The greatest eigenvalue may overflow where no cell does.
   if (std::isinf(values[p - 1])) return SsStatusCorEigenFailure;

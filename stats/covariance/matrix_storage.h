@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/linalg.h"
 #include "stats/task_access.h"
@@ -38,10 +39,26 @@ struct SymmetricMatrix {
   }
 };
 
+// For the methods that take the three codes alone.
+inline std::int32_t checkMatrixStorage(const SSTask& task, const void* storagePtr) {
+  if (!storagePtr) return SsStatusNullStorage;
+  const std::int32_t code = wordAt(task, storagePtr);
+  return code == matrixStorage(code) ? SsStatusOk : SsStatusBadStorage;
+}
+
 // The matrix that a task's pair of fields describes, any code being taken by its two lowest bits.
 template <class T>
 SymmetricMatrix<T> matrixAt(const SSTask& task, void* cells, const void* storagePtr, Index p) {
   return {static_cast<T*>(cells), matrixStorage(wordAt(task, storagePtr)), p};
+}
+
+// What lies between a correlation and a covariance. The product of two variances may leave the
+// range although its root doesn't.
+template <class T>
+double deviationsOf(T variance1, T variance2) {
+  const T product = variance1 * variance2;
+  return std::isnormal(product) ? std::sqrt(double{product})
+                                : std::sqrt(double{variance1}) * std::sqrt(double{variance2});
 }
 
 }  // namespace rud

@@ -6,6 +6,7 @@
 #include "core/linalg.h"
 #include "core/memory.h"
 #include "stats/covariance/matrix_storage.h"
+#include "stats/linalg_status.h"
 #include "stats/method.h"
 
 namespace rud {
@@ -64,7 +65,7 @@ std::int32_t removeInfluence(const Blocks<T>& blocks) {
   const auto& [yy, zz, yz, slopes] = blocks;
   const Index k = yy.p, m = zz.p;
   if (const int failure = potrf(Triangle::upper, m, zz.cells, m)) {
-    return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusPartialPotrfFailure;
+    return statusOf(failure, SsStatusPartialPotrfFailure);
   }
   if (potri(Triangle::upper, m, zz.cells, m)) return SsStatusPartialPotriFailure;
   for (Index row = 0; row < m; ++row) {
@@ -73,16 +74,6 @@ std::int32_t removeInfluence(const Blocks<T>& blocks) {
   gemm<T>(Op::transposed, Op::none, k, m, m, 1, yz, m, zz.cells, m, 0, slopes, k);
   gemm<T>(Op::none, Op::none, k, k, m, -1, slopes, k, yz, m, 1, yy.cells, k);
   return SsStatusOk;
-}
-
-template <class T>
-T correlationOf(T covariance, T variance1, T variance2) {
-  // The product of two variances may leave the range although the correlation is a fair number.
-  const T product = variance1 * variance2;
-  const double root = std::isnormal(product)
-                          ? std::sqrt(double{product})
-                          : std::sqrt(double{variance1}) * std::sqrt(double{variance2});
-  return static_cast<T>(covariance / root);
 }
 
 template <class T>
@@ -131,7 +122,7 @@ std::int32_t partialCovariance(SSTask& task, std::uint64_t estimates, std::uint3
   if (correlation) {
     output(false).fill([&](Index row, Index column) {
       if (row == column) return yy(row, row);
-      return correlationOf(yy(row, column), yy(column, column), yy(row, row));
+      return static_cast<T>(yy(row, column) / deviationsOf(yy(column, column), yy(row, row)));
     });
   }
   return SsStatusOk;

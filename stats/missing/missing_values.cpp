@@ -36,9 +36,8 @@ std::int32_t wordOr0(const SSTask& task, const void* address) {
 }
 
 // All that can be judged without the data and the parameters.
-std::int32_t checkFields(const SSTask& task, std::uint32_t method) {
-  const std::int32_t storage = wordOr0(task, task.observationStoragePtr);
-  if (storage != SsStorageRows && storage != SsStorageColumns) return SsStatusBadStorage;
+std::int32_t checkFields(const SSTask& task, std::uint32_t method, bool& rows) {
+  if (readStorageCode(task, task.observationStoragePtr, rows)) return SsStatusBadStorage;
   if (!task.missingParams) return SsStatusNullMissingParams;
   if (!task.missingParamCountPtr) return SsStatusNullMissingParamCount;
   if (wordAt(task, task.missingParamCountPtr) != kParamCount) return SsStatusBadMissingParamCount;
@@ -54,13 +53,13 @@ template <class T>
 std::int32_t readRequest(const SSTask& task, std::uint32_t method, Request<T>& request) {
   Index p, n = 0;
   if (const auto status = readDimension(task, p)) return status;
-  if (const auto status = checkFields(task, method)) return status;
+  bool rows;
+  if (const auto status = checkFields(task, method, rows)) return status;
   // A count below 1 is no error of its own: such data have no holes.
   if (!task.observationCountPtr || integerAt(task, task.observationCountPtr) > 0) {
     if (const auto status = readSizes(task, p, n)) return status;
   }
   T* const x = static_cast<T*>(const_cast<void*>(task.observations));
-  const bool rows = wordAt(task, task.observationStoragePtr) == SsStorageRows;
   request.data = {x, p, n, stepsOf(rows, p, n)};
 
   const T* const params = static_cast<const T*>(task.missingParams);
@@ -78,8 +77,9 @@ std::int32_t readRequest(const SSTask& task, std::uint32_t method, Request<T>& r
   if (request.imputations < 1 || holes < 1) return SsStatusBadImputeCount;
 
   request.simulations = static_cast<T*>(task.simulations);
-  if ((request.simulations || kEstimatesAreExtra<T>)&&wordOr0(task, task.simulationCountPtr) !=
-      std::int64_t{request.imputations} * holes) {
+  const bool simulating = request.simulations || kEstimatesAreExtra<T>;
+  if (simulating &&
+      wordOr0(task, task.simulationCountPtr) != std::int64_t{request.imputations} * holes) {
     return SsStatusBadSimulationCount;
   }
   const std::int64_t length = recordLength(p);

@@ -29,7 +29,7 @@ Normals<T>::Normals() : callersStatus_(rud_qor_kernel_GetErrStatus()) {}
 template <class T>
 Normals<T>::~Normals() {
   rud_qor_kernel_SetErrStatus(callersStatus_);
-  if (stream_) __nepDeleteStream(&stream_);
+  __nepDeleteStream(&stream_);
 }
 
 template <class T>

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "core/linalg.h"
+#include "stats/linalg_status.h"
 #include "stats/missing/missing.h"
 
 namespace rud::missing {
@@ -42,7 +43,7 @@ std::int32_t Posterior::draw(const Prior& prior, const Bordered& completed, Inde
     }
   }
   if (const int failure = potrf(Triangle::lower, p, factor, p)) {
-    return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusPosteriorFailureB;
+    return statusOf(failure, SsStatusPosteriorFailureB);
   }
   if (trtri(Triangle::upper, p, bartlett, p)) return SsStatusPosteriorFailureC;
   trmm(Side::right, Triangle::upper, Op::none, p, p, 1.0, bartlett, p, factor, p);

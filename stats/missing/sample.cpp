@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "core/linalg.h"
+#include "stats/linalg_status.h"
 #include "stats/missing/missing.h"
 
 namespace rud::missing {
@@ -163,8 +164,7 @@ std::int32_t Sample<T>::impute(const Bordered& model, Normals<T>& normals, T* si
       for (Index s = 0; s <= r; ++s) factor_[r][s] = rows[r][pattern.variables[s] + 1];
     }
     const int failure = potrf(Triangle::upper, pattern.variableCount, factor_[0], order);
-    if (failure == kLinalgNoMemory) return SsStatusNoMemory;
-    return failure ? SsStatusImputeFactorFailureA : SsStatusOk;
+    return statusOf(failure, SsStatusImputeFactorFailureA);
   };
   const auto draw = [&](const Pattern& pattern, std::span<const Member> members) {
     const Index lacking = pattern.variableCount;

@@ -90,9 +90,8 @@ std::int32_t deviations(SSTask& task, std::uint64_t estimates, std::uint32_t met
   // Missing observations are reported last.
   const auto sizes = readSizes(task, p, n);
   if (sizes && sizes != SsStatusNullObservations) return sizes;
-  if (!task.observationStoragePtr) return SsStatusNullStorage;
-  const std::int32_t storage = wordAt(task, task.observationStoragePtr);
-  if (storage != SsStorageRows && storage != SsStorageColumns) return SsStatusBadStorage;
+  bool rows;
+  if (const auto status = readStorageCode(task, task.observationStoragePtr, rows)) return status;
 
   const bool ofMedian = estimates & SsEstimateMedianAbsDeviation;
   const bool ofMean = estimates & SsEstimateMeanAbsDeviation;
@@ -104,7 +103,7 @@ std::int32_t deviations(SSTask& task, std::uint64_t estimates, std::uint32_t met
   if (meansGiven && !task.mean) return SsStatusNullMean;
 
   Variables<T> data;
-  if (const auto status = readVariables(task, storage == SsStorageRows, data)) return status;
+  if (const auto status = readVariables(task, rows, data)) return status;
   const auto status = computeDeviations(task, data, ofMedian && plain, ofMean, meansGiven, threads);
   return !status && ofMedian && !plain ? SsStatusBadMethod : status;
 }

@@ -2,19 +2,15 @@
 
 #include <algorithm>
 #include <numeric>
-#include <type_traits>
 #include <utility>
 
 #include "core/memory.h"
 #include "stats/method.h"
 #include "stats/order/variables.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {
-
-// Values are only ever moved as integers, so every NaN keeps its bits.
-template <class T>
-using KeyOf = std::conditional_t<sizeof(T) == 8, std::uint64_t, std::uint32_t>;
 
 constexpr int kDigitBits = 11, kBuckets = 1 << kDigitBits;
 // Fewer keys are compared sooner than the buckets are cleared and added up.
@@ -70,7 +66,8 @@ void sortVariable(const Variables<Key>& data, Index j, Key* sorted, Index step, 
 
 template <class T>
 std::int32_t sortObservations(SSTask& task, std::uint64_t, std::uint32_t method, Threads threads) {
-  using Key = KeyOf<T>;
+  // Values are only ever moved as integers, so every NaN keeps its bits.
+  using Key = BitsOf<T>;
   if (!task.sortedObservations) return SsStatusNullSortedObservations;
   if (!task.sortedStoragePtr || !task.observationStoragePtr) return SsStatusNullStorage;
   bool rows, sortedRows;

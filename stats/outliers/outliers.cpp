@@ -172,13 +172,12 @@ std::int32_t detectOutliers(SSTask& task, std::uint64_t, std::uint32_t method, T
   const auto status = readSizes(task, p, n);
   if (status && status != SsStatusNullObservations) return status;
   if (n / kStartPerVariable < p) return SsStatusBadObservationCount;
-  const auto storage = task.observationStoragePtr ? wordAt(task, task.observationStoragePtr) : 0;
-  if (storage != SsStorageRows && storage != SsStorageColumns) return SsStatusBadStorage;
+  bool rows;
+  if (readStorageCode(task, task.observationStoragePtr, rows)) return SsStatusBadStorage;
   if (!task.outlierWeights) return SsStatusNullOutlierWeights;
   if (!(method & SsMethodOutlierSubset)) return SsStatusBadMethod;
 
-  const Variables<T> data = {static_cast<const T*>(task.observations), p, n,
-                             stepsOf(storage == SsStorageRows, p, n)};
+  const Variables<T> data = {static_cast<const T*>(task.observations), p, n, stepsOf(rows, p, n)};
   return Search<T>(data, static_cast<const T*>(task.weights), static_cast<T*>(task.outlierWeights),
                    threads)
       .run(parametersOf<T>(task));

@@ -9,6 +9,7 @@
 
 #include "core/linalg.h"
 #include "core/memory.h"
+#include "stats/linalg_status.h"
 #include "stats/order/quicksort.h"
 #include "stats/special/ellipsoid.h"
 
@@ -130,7 +131,7 @@ class InitialEstimate {
     }
     if (const int failure =
             spevd(Triangle::lower, p_, pairs_.get(), eigenvalues_.get(), axes_.get(), p_)) {
-      return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusEigenFailure;
+      return statusOf(failure, SsStatusEigenFailure);
     }
     for (Index k = 0; k < p_; ++k) {
       for (Index j = 0; j < p_; ++j) axes_[k * p_ + j] *= variables_[j].inverseScale();

@@ -131,23 +131,19 @@ std::int32_t robustCovariance(SSTask& task, std::uint64_t, std::uint32_t method,
   const auto sizes = readSizes(task, p, n);
   if (sizes && sizes != SsStatusNullObservations) return sizes;
   if (n - p <= p) return SsStatusBadObservationCount;
-  if (!task.observationStoragePtr) return SsStatusNullStorage;
-  const auto storage = wordAt(task, task.observationStoragePtr);
-  if (storage != SsStorageRows && storage != SsStorageColumns) return SsStatusBadStorage;
+  bool rows;
+  if (const auto status = readStorageCode(task, task.observationStoragePtr, rows)) return status;
   if (!task.robustMean) return SsStatusNullRobustMean;
   if (!task.robustCovariance) return SsStatusNullRobustCovariance;
-  if (!task.robustCovStoragePtr) return SsStatusNullStorage;
-  const auto layout = wordAt(task, task.robustCovStoragePtr);
-  if (layout != matrixStorage(layout)) return SsStatusBadStorage;
+  if (const auto status = checkMatrixStorage(task, task.robustCovStoragePtr)) return status;
   if (!(method & SsMethodRobustCov)) return SsStatusBadMethod;
   if (sizes) return sizes;
 
-  RobustEstimate<T> estimate(
-      {static_cast<const T*>(task.observations), p, n, stepsOf(storage == SsStorageRows, p, n)},
-      threads);
+  RobustEstimate<T> estimate({static_cast<const T*>(task.observations), p, n, stepsOf(rows, p, n)},
+                             threads);
   if (const auto status = estimate.find(parametersOf<T>(task, p, n))) return status;
   estimate.write(static_cast<T*>(task.robustMean),
-                 {static_cast<T*>(task.robustCovariance), layout, p});
+                 matrixAt<T>(task, task.robustCovariance, task.robustCovStoragePtr, p));
   return SsStatusOk;
 }
 

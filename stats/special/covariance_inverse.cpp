@@ -9,6 +9,7 @@
 
 #include "core/linalg.h"
 #include "core/memory.h"
+#include "stats/linalg_status.h"
 #include "vecmath/lanes/bits.h"
 
 namespace rud {
@@ -84,10 +85,7 @@ void InvSym3x3(T* a) {
 
 template <class T>
 std::int32_t eigenvaluesOf(Index p, T* a, T* values) {
-  const int failure = syev(false, Triangle::lower, p, a, p, values);
-  return !failure                     ? SsStatusOk
-         : failure == kLinalgNoMemory ? SsStatusNoMemory
-                                      : SsStatusRankEigenFailure;
+  return statusOf(syev(false, Triangle::lower, p, a, p, values), SsStatusRankEigenFailure);
 }
 
 // How many eigenvalues are not clearly positive. Other units change no sign among them, but in the
@@ -138,7 +136,7 @@ std::int32_t invCov(Index p, T* a) {
   } else if (p == 3) {
     InvSym3x3(a);
   } else if (const int failure = potrf(Triangle::upper, p, a, p)) {
-    return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusInvCovPotrfFailure;
+    return statusOf(failure, SsStatusInvCovPotrfFailure);
   } else if (potri(Triangle::upper, p, a, p)) {
     return SsStatusInvCovPotriFailure;
   }

@@ -123,13 +123,6 @@ TYPED_TEST(Linalg, ProductsMatchTheirDefinition) {
 
       const auto half = square.triangle(t, T(kNan));
       const auto x = Dense<T>::random(m, n, 3), y = x.transposed();
-      Dense<T> left(m, n), right(n, m);
-      symm(Side::left, t, m, n, T(1), half.get(), half.stride, x.get(), x.stride, T(0), left.get(),
-           left.stride);
-      expectNear(square * x, left, 20 * this->kTolerance, "symm from the left");
-      symm(Side::right, t, n, m, T(1), half.get(), half.stride, y.get(), y.stride, T(0),
-           right.get(), right.stride);
-      expectNear(y * square, right, 20 * this->kTolerance, "symm from the right");
 
       for (const Op op : {Op::none, Op::transposed}) {
         const auto factor = square.triangle(t, 0);

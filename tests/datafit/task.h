@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "include/rud/datafit.h"
+#include "tests/support/precisions.h"
 
 namespace rud {
 
@@ -48,8 +49,6 @@ RUD_ENTRIES(s, float)
 RUD_ENTRIES(d, double)
 #undef RUD_ENTRIES
 #undef RUD_ENTRY
-
-using Precisions = testing::Types<float, double>;
 
 // For suites that work on random numbers.
 template <class T>

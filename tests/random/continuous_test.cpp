@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "random/distributions/frame.h"
+#include "tests/support/precisions.h"
 #include "tests/support/script.h"
 #include "tests/support/streams.h"
 
@@ -128,7 +129,6 @@ class Continuous : public testing::Test {
  protected:
   const std::vector<Law<T>> laws = allLaws<T>();
 };
-using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Continuous, Precisions);
 
 // Deviations from the law between the quantiles of a first sample, as the square root of twice
@@ -197,18 +197,7 @@ TYPED_TEST(Continuous, SequencesStayTheSame) {
 }
 
 TYPED_TEST(Continuous, AnySplitIntoCallsGivesTheSameValues) {
-  constexpr int kAll = 5000;
-  for (const auto& law : this->laws) {
-    const Stream atOnce, inParts;
-    std::vector<TypeParam> x(kAll), y(kAll);
-    ASSERT_EQ(law.draw(atOnce, kAll, x.data()), RngStatusOk);
-    int done = 0;
-    for (const int part : {1, 0, 1402, 2, 1597, 1, 1, kAll - 3004}) {
-      ASSERT_EQ(law.draw(inParts, part, y.data() + done), RngStatusOk);
-      done += part;
-    }
-    EXPECT_EQ(x, y) << law.name;
-  }
+  for (const auto& law : this->laws) expectAnySplitGivesTheSame<TypeParam>(law);
 }
 
 TYPED_TEST(Continuous, ExactZerosAndOnesGiveFiniteVariates) {

@@ -240,18 +240,7 @@ TEST(Discrete, SequencesStayTheSame) {
 }
 
 TEST(Discrete, AnySplitIntoCallsGivesTheSameValues) {
-  constexpr int kAll = 5000;
-  for (const Law& law : laws()) {
-    const Stream atOnce, inParts;
-    std::vector<std::int32_t> x(kAll), y(kAll);
-    ASSERT_EQ(law.draw(atOnce, kAll, x.data()), RngStatusOk);
-    int done = 0;
-    for (const int part : {1, 0, 1402, 2, 1597, 1, 1, kAll - 3004}) {
-      ASSERT_EQ(law.draw(inParts, part, y.data() + done), RngStatusOk);
-      done += part;
-    }
-    EXPECT_EQ(x, y) << law.name;
-  }
+  for (const Law& law : laws()) expectAnySplitGivesTheSame<std::int32_t>(law);
 }
 
 TEST(Discrete, ExactZerosAndOnesStayInTheSupport) {

@@ -7,6 +7,7 @@
 #include "core/memory.h"
 #include "include/rud/random.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/script.h"
 #include "tests/support/streams.h"
 
@@ -103,10 +104,7 @@ TEST(Gaussian, ShortMemoryAndShortRecords) {
 
 // ---- Vectors ----
 
-template <class T>
-class GaussianVectors : public testing::Test {};
-using Precisions = testing::Types<float, double>;
-TYPED_TEST_SUITE(GaussianVectors, Precisions);
+RUD_BOTH_PRECISIONS(GaussianVectors);
 
 std::int32_t draw(std::int32_t method, StreamState* stream, std::int32_t n, double* r,
                   std::int32_t dimen, std::int32_t storage, const double* a, const double* t) {

@@ -7,35 +7,22 @@
 #include "core/memory.h"
 #include "random/streams/chunks.h"
 #include "tests/support/allocation.h"
+#include "tests/support/streams.h"
 
 namespace rud {
 namespace {
 
-using Words = std::vector<std::uint32_t>;
-
-struct Stream {
-  StreamState* p = nullptr;
-  std::int32_t status;
-
-  Stream(std::int32_t id, const Words& seed)
-      : status(__nepNewStreamEx(&p, id, static_cast<std::int32_t>(seed.size()), seed.data())) {}
-  Stream(const Stream& other) : status(__nepCopyStream(&p, other.p)) {}
-  ~Stream() { __nepDeleteStream(&p); }
-
-  Words draw(std::int32_t n) {
-    Words r(n);
-    EXPECT_EQ(rowOf(p).iBRng(p, n, r.data()), RngStatusOk);
-    return r;
-  }
-  std::uint32_t field(int i) const { return reinterpret_cast<const std::uint32_t*>(p)[4 + i]; }
-};
-enum { kCounter, kDimension, kComponent, kPending };
+// The words that follow the header.
+enum Field { kCounter, kDimension, kComponent, kPending };
+std::uint32_t fieldOf(const StreamState* stream, Field field) {
+  return reinterpret_cast<const std::uint32_t*>(stream + 1)[field];
+}
 
 // The direction numbers of a stream whose tables stand in its state.
-Words directionsOf(const Stream& stream, std::size_t offset) {
+Words directionsOf(const StreamState* stream, std::size_t offset) {
   Words v;
-  const auto* rows = reinterpret_cast<const std::uint32_t*>(stream.p) + offset / 4;
-  for (std::uint32_t i = 0; i < stream.field(kDimension); ++i) {
+  const auto* rows = reinterpret_cast<const std::uint32_t*>(stream) + offset / 4;
+  for (std::uint32_t i = 0; i < fieldOf(stream, kDimension); ++i) {
     v.insert(v.end(), rows + 33 * i, rows + 33 * i + 32);
   }
   return v;
@@ -73,8 +60,8 @@ TEST(Quasi, FirstPoints) {
   Stream niederr(RngIdNiederr, {2});
   EXPECT_EQ(niederr.draw(7), (Words{0x80000000, 0x80000000, 0xC0000000, 0x40000000, 0x40000000,
                                     0xC0000000, 0x60000000}));
-  EXPECT_EQ(niederr.field(kCounter), 4u);
-  EXPECT_EQ(niederr.field(kPending), 1u);
+  EXPECT_EQ(fieldOf(niederr, kCounter), 4u);
+  EXPECT_EQ(fieldOf(niederr, kPending), 1u);
 }
 
 // Dimensions of every way through the code, the tables in the state and in chunks.
@@ -94,8 +81,8 @@ std::vector<Stream> streams() {
 
 TEST(Quasi, SplitsSkipsAndCopiesKeepTheSequence) {
   for (const Stream& stream : streams()) {
-    const auto d = static_cast<std::int32_t>(stream.field(kDimension));
-    SCOPED_TRACE(testing::Message() << std::hex << stream.p->brngId << std::dec << " d = " << d);
+    const auto d = static_cast<std::int32_t>(fieldOf(stream, kDimension));
+    SCOPED_TRACE(testing::Message() << std::hex << stream->brngId << std::dec << " d = " << d);
     const std::int32_t total = 3000 + 3 * d;
     const Words whole = Stream(stream).draw(total);
     Stream pieces(stream);
@@ -104,14 +91,14 @@ TEST(Quasi, SplitsSkipsAndCopiesKeepTheSequence) {
     for (std::int32_t at = 0, n = 1; at < total;
          at += n, n = std::min(2 * n + at % 3, total - at)) {
       ASSERT_EQ(pieces.draw(n), Words(whole.begin() + at, whole.begin() + at + n)) << at;
-      ASSERT_EQ(rowOf(real.p).dBRng(real.p, n, &doubles[at], 0, 0x1p32), RngStatusOk);
+      ASSERT_EQ(rowOf(real).dBRng(real, n, &doubles[at], 0, 0x1p32), RngStatusOk);
     }
     for (std::int32_t i = 0; i < total; ++i) ASSERT_EQ(doubles[i], whole[i]);
     for (const std::int32_t drawn : {0, 1, d + 2}) {
       for (const std::int32_t skipped : {0, 1, d - 1, d, 2 * d + 1, 2000}) {
         Stream skip(stream);
         skip.draw(drawn);
-        ASSERT_EQ(__nepSkipAheadStream(skip.p, skipped), RngStatusOk);
+        ASSERT_EQ(__nepSkipAheadStream(skip, skipped), RngStatusOk);
         const auto from = whole.begin() + drawn + skipped;
         ASSERT_EQ(skip.draw(d), Words(from, from + d))
             << drawn << " drawn, " << skipped << " skipped";
@@ -129,9 +116,9 @@ TEST(Quasi, OneCoordinateOfEachPoint) {
     return values;
   };
   const auto select = [](Stream& s, int k) {
-    return __nepLeapfrogStream(s.p, k, RngQrngComponentSelect);
+    return __nepLeapfrogStream(s, k, RngQrngComponentSelect);
   };
-  EXPECT_EQ(__nepLeapfrogStream(stream.p, 0, 3), RngStatusNoLeapfrog);
+  EXPECT_EQ(__nepLeapfrogStream(stream, 0, 3), RngStatusNoLeapfrog);
   EXPECT_EQ(select(stream, 5), RngStatusNoLeapfrog);
   EXPECT_EQ(select(stream, -1), RngStatusNoLeapfrog);
   stream.draw(8);  // three coordinates of the second point
@@ -168,14 +155,14 @@ TEST(Quasi, SeedsThatDontFitFallBack) {
       {RngIdNiederr, {1, 1, 1, 1}, 0, RngStatusInvalidArgument},
   };
   for (const auto& c : cases) {
-    Stream stream(c.id, c.seed);
-    EXPECT_EQ(stream.status, c.status) << testing::PrintToString(c.seed);
-    EXPECT_EQ(stream.field(kDimension), c.dimension) << testing::PrintToString(c.seed);
+    SCOPED_TRACE(testing::PrintToString(c.seed));
+    Stream stream(c.id, c.seed, c.status);
+    EXPECT_EQ(fieldOf(stream, kDimension), c.dimension);
     if (c.status != RngStatusOk) {
       std::uint32_t word;
-      EXPECT_EQ(rowOf(stream.p).iBRng(stream.p, 1, &word), RngStatusInvalidArgument);
-      EXPECT_EQ(__nepSkipAheadStream(stream.p, 1), RngStatusNoSkipAhead);
-      EXPECT_EQ(__nepLeapfrogStream(stream.p, 0, RngQrngComponentSelect), RngStatusNoLeapfrog);
+      EXPECT_EQ(rowOf(stream).iBRng(stream, 1, &word), RngStatusInvalidArgument);
+      EXPECT_EQ(__nepSkipAheadStream(stream, 1), RngStatusNoSkipAhead);
+      EXPECT_EQ(__nepLeapfrogStream(stream, 0, RngQrngComponentSelect), RngStatusNoLeapfrog);
     }
   }
 }
@@ -193,7 +180,7 @@ TEST(Quasi, CallersTables) {
     ASSERT_EQ(twice[2 * i + 1], own[3 * i + 2]);
   }
   // A polynomial of higher degree than its row has numbers reads on, at the end zeros.
-  EXPECT_EQ(Stream(RngIdSobol, {2, 1, 3, 299, 1, 1}).status, RngStatusOk);
+  const Stream accepted(RngIdSobol, {2, 1, 3, 299, 1, 1}, RngStatusOk);
 
   const Words niederr = Stream(RngIdNiederr, {4}).draw(400);
   EXPECT_EQ(Stream(RngIdNiederr, {4, 1, 1, 2, 3, 7, 11}).draw(400), niederr);
@@ -202,35 +189,35 @@ TEST(Quasi, CallersTables) {
 TEST(Quasi, SequenceEnds) {
   Stream stream(RngIdSobol, {3});
   const std::uint64_t last = 0xFFFFFFFF;
-  EXPECT_EQ(__nepSkipAheadStream(stream.p, (last - 1) * 3), RngStatusNoSkipAhead);
-  ASSERT_EQ(__nepSkipAheadStream(stream.p, (last - 2) * 3), RngStatusOk);
-  EXPECT_EQ(stream.field(kCounter), last - 1);
+  EXPECT_EQ(__nepSkipAheadStream(stream, (last - 1) * 3), RngStatusNoSkipAhead);
+  ASSERT_EQ(__nepSkipAheadStream(stream, (last - 2) * 3), RngStatusOk);
+  EXPECT_EQ(fieldOf(stream, kCounter), last - 1);
   std::uint32_t words[2] = {7, 7};
-  EXPECT_EQ(__nepiBRngSobol(stream.p, 2, words), RngStatusQrngExhausted);
+  EXPECT_EQ(__nepiBRngSobol(stream, 2, words), RngStatusQrngExhausted);
   EXPECT_EQ(words[0], 7u);
-  ASSERT_EQ(__nepLeapfrogStream(stream.p, 0, RngQrngComponentSelect), RngStatusOk);
-  EXPECT_EQ(__nepiBRngSobol(stream.p, 1, words), RngStatusOk);
-  EXPECT_EQ(__nepiBRngSobol(stream.p, 1, words), RngStatusQrngExhausted);
+  ASSERT_EQ(__nepLeapfrogStream(stream, 0, RngQrngComponentSelect), RngStatusOk);
+  EXPECT_EQ(__nepiBRngSobol(stream, 1, words), RngStatusOk);
+  EXPECT_EQ(__nepiBRngSobol(stream, 1, words), RngStatusQrngExhausted);
   // Another coordinate would need the next point.
-  EXPECT_EQ(__nepLeapfrogStream(stream.p, 1, RngQrngComponentSelect), RngStatusNoLeapfrog);
+  EXPECT_EQ(__nepLeapfrogStream(stream, 1, RngQrngComponentSelect), RngStatusNoLeapfrog);
 }
 
 TEST(Quasi, FloatsOfWholeAndPartialPoints) {
   Words directions(64, 0xBFFFFE81);
   Stream stream(RngIdSobol, fullTable(directions));
   float r[3];
-  ASSERT_EQ(__nepsBRngSobol(stream.p, 3, r, 0, 1), RngStatusOk);
+  ASSERT_EQ(__nepsBRngSobol(stream, 3, r, 0, 1), RngStatusOk);
   EXPECT_EQ(r[0], 0x1.7ffffcp-1f);
-  ASSERT_EQ(__nepSkipAheadStream(stream.p, 1), RngStatusOk);
-  ASSERT_EQ(__nepsBRngSobol(stream.p, 1, r, 0, 1), RngStatusOk);
+  ASSERT_EQ(__nepSkipAheadStream(stream, 1), RngStatusOk);
+  ASSERT_EQ(__nepsBRngSobol(stream, 1, r, 0, 1), RngStatusOk);
   EXPECT_EQ(r[0], 0x1.7ffffep-1f);
 }
 
 TEST(Quasi, ImagesKeepTablesAndDamagedOnesAreRefused) {
   for (Stream& stream : streams()) {
-    stream.draw(stream.field(kDimension) + 1);
-    std::vector<std::uint8_t> image(__nepGetStreamSize(stream.p));
-    ASSERT_EQ(__nepSaveStreamM(stream.p, image.data()), RngStatusOk);
+    stream.draw(fieldOf(stream, kDimension) + 1);
+    std::vector<std::uint8_t> image(__nepGetStreamSize(stream));
+    ASSERT_EQ(__nepSaveStreamM(stream, image.data()), RngStatusOk);
     StreamState* loaded;
     ASSERT_EQ(__nepLoadStreamM(&loaded, image.data()), RngStatusOk);
     Words words(100);
@@ -250,10 +237,10 @@ TEST(Quasi, NoImageMakesStreamsShareTheirPoint) {
   for (const auto& [id, seed, chunk] : {std::tuple{RngIdSobol, sobol, RngChunkSobolPoint},
                                         {RngIdNiederr, niederr, RngChunkNiederrDirections}}) {
     Stream stream(id, seed);
-    findChunk(stream.p, chunk)->roId[0] = 1;
-    std::vector<std::uint8_t> image(__nepGetStreamSize(stream.p));
-    ASSERT_EQ(__nepSaveStreamM(stream.p, image.data()), RngStatusOk);
-    findChunk(stream.p, chunk)->roId[0] = 0;
+    findChunk(stream, chunk)->roId[0] = 1;
+    std::vector<std::uint8_t> image(__nepGetStreamSize(stream));
+    ASSERT_EQ(__nepSaveStreamM(stream, image.data()), RngStatusOk);
+    findChunk(stream, chunk)->roId[0] = 0;
     StreamState* loaded[2];
     for (StreamState*& p : loaded) ASSERT_EQ(__nepLoadStreamM(&p, image.data()), RngStatusOk);
     const Words expected = stream.draw(1000);
@@ -274,7 +261,7 @@ TEST(Quasi, ShortMemoryLeavesNothingBehind) {
       const std::int32_t status =
           __nepNewStreamEx(&p, id, static_cast<int>(seed.size()), seed.data());
       EXPECT_EQ(status, k < (id == RngIdSobol ? 5 : 3) ? RngStatusNoMemory : RngStatusOk) << k;
-      if (p) __nepDeleteStream(&p);
+      __nepDeleteStream(&p);
     });
   }
 }

@@ -78,9 +78,7 @@ struct Stream {
     const std::uint32_t seed[] = {first, step};
     EXPECT_EQ(__nepNewStreamEx(&p, counterId(), 2, seed), RngStatusOk);
   }
-  ~Stream() {
-    if (p) __nepDeleteStream(&p);
-  }
+  ~Stream() { __nepDeleteStream(&p); }
   Stream(const Stream&) = delete;
 
   std::uint32_t draw() {
@@ -210,6 +208,7 @@ TEST(Stream, StateOfAnotherGeneratorIsRefused) {
   }
   EXPECT_EQ(__nepNewStreamEx(&a, RngIdIAbstract, 0, nullptr), RngStatusBadBrngId);
   EXPECT_EQ(a, nullptr);
+  EXPECT_EQ(__nepDeleteStream(&a), RngStatusOk);
 }
 
 TEST(Chunks, LatestOfAnIdentifierIsFound) {

@@ -14,7 +14,9 @@
 #include <vector>
 
 #include "stats/basic.h"
+#include "tests/stats/data_set.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/reports.h"
 #include "tests/support/threads.h"
 #include "tests/support/widths.h"
@@ -24,7 +26,6 @@ namespace {
 
 using Quad = __float128;
 
-constexpr float kUntouched = 77;
 constexpr std::uint64_t kEverything =
     0x3FF | 0xFE000000 | SsEstimateCovariance | SsEstimateCorrelation | SsEstimateCrossProduct;
 
@@ -74,41 +75,8 @@ constexpr bool isMatrix(int estimate) {
   return estimate == kCovariance || estimate == kCorrelation || estimate == kCrossProduct;
 }
 
-template <class T>
-struct Data {
-  int p;
-  std::vector<T> x;                // observation after observation
-  std::vector<T> weights = {};     // empty: all are 1
-  std::vector<int> included = {};  // empty: all are
-
-  int n() const { return static_cast<int>(x.size()) / p; }
-  T weight(int i) const { return weights.empty() ? 1 : weights[i]; }
-  bool has(int j) const { return included.empty() || included[j]; }
-  Data part(int first, int end) const {
-    Data result = {p, {x.begin() + first * p, x.begin() + end * p}, {}, included};
-    if (!weights.empty()) result.weights = {weights.begin() + first, weights.begin() + end};
-    return result;
-  }
-};
-
-template <class T>
-Data<T> randomData(int p, int n, bool weighted) {
-  std::mt19937 random(p * 1000 + n);
-  std::normal_distribution<double> normal;
-  std::uniform_real_distribution<double> uniform(0, 2);
-  Data<T> data = {p, {}};
-  for (int i = 0; i < n; ++i) {
-    const double common = normal(random);
-    for (int j = 0; j < p; ++j) {
-      data.x.push_back(static_cast<T>(0.5 + j % 3 + common + normal(random) * (1 + j % 2)));
-    }
-    if (weighted) data.weights.push_back(i % 7 ? static_cast<T>(uniform(random)) : 0);
-  }
-  return data;
-}
-
-// How the caller hands things over.
-struct Form {
+// How the caller hands things over, matrices too.
+struct Layout {
   int storage = SsStorageColumns;
   int matrix = SsMatrixStorage0;
   bool wideIntegers = false;
@@ -118,13 +86,10 @@ struct Form {
 template <class T>
 class Task {
  public:
-  explicit Task(int p, Form form = {})
+  explicit Task(int p, Layout form = {})
       : p_(p), matrix_(form.matrix), storage_(form.storage), form_(form) {
-    if constexpr (std::is_same_v<T, double>) {
-      __nepdSSNewTask(&task, &p_, nullptr, nullptr, nullptr, nullptr, nullptr, form.wideIntegers);
-    } else {
-      __nepsSSNewTask(&task, &p_, nullptr, nullptr, nullptr, nullptr, nullptr, form.wideIntegers);
-    }
+    byPrecision<T>(__nepdSSNewTask, __nepsSSNewTask)(&task, &p_, nullptr, nullptr, nullptr, nullptr,
+                                                     nullptr, form.wideIntegers);
     for (int k = 0; k < kImpossible; ++k) {
       outputs[k].assign(isMatrix(k) ? p * p : p, kUntouched);
       __nepdSSEditTask(task, kIds[k], outputs[k].data());
@@ -143,7 +108,7 @@ class Task {
     __nepdSSEditTask(task, SsEditAccumWeights, accumulated);
   }
 
-  std::int32_t run(const Data<T>& data, std::uint64_t estimates, std::uint32_t method,
+  std::int32_t run(const Table<T>& data, std::uint64_t estimates, std::uint32_t method,
                    const ThreadServices& threads = kSerialThreads) {
     n_ = data.n();
     x_ = data.x;
@@ -166,7 +131,7 @@ class Task {
   }
   std::int32_t run(std::uint64_t estimates, std::uint32_t method,
                    const ThreadServices& threads = kSerialThreads) {
-    const auto basic = std::is_same_v<T, double> ? _nepdSSBasic : _nepsSSBasic;
+    const auto basic = RUD_SS_ENTRY(T, Basic);
     return basic(task, static_cast<std::uint32_t>(estimates),
                  static_cast<std::uint32_t>(estimates >> 32), method, 0, &threads);
   }
@@ -181,7 +146,7 @@ class Task {
 
  private:
   std::int64_t p_, n_ = 0, matrix_, storage_;
-  Form form_;
+  Layout form_;
   std::vector<T> x_;
   std::vector<std::int32_t> indices_;
 };
@@ -190,7 +155,7 @@ class Task {
 class Reference {
  public:
   template <class T>
-  explicit Reference(const Data<T>& data) : p_(data.p), raw_(5 * p_), central_(5 * p_) {
+  explicit Reference(const Table<T>& data) : p_(data.p), raw_(5 * p_), central_(5 * p_) {
     products_.resize(p_ * p_);
     const auto addPowers = [](Quad w, Quad x, Quad* sums) {
       for (int k = 0; k <= 4; ++k, w *= x) sums[k] += w;
@@ -239,7 +204,7 @@ class Reference {
 
 // Compares these estimates, and looks after the variables that are left out.
 template <class T>
-void expectEstimates(const Task<T>& task, const Data<T>& data, const Reference& exact,
+void expectEstimates(const Task<T>& task, const Table<T>& data, const Reference& exact,
                      std::uint64_t estimates = kEverything) {
   const double bound = 1500 * std::numeric_limits<T>::epsilon();
   for (int k = 0; k < kImpossible; ++k) {
@@ -260,15 +225,12 @@ void expectEstimates(const Task<T>& task, const Data<T>& data, const Reference& 
   }
 }
 
-template <class T>
-class Basic : public testing::Test {};
-using Precisions = testing::Types<double, float>;
-TYPED_TEST_SUITE(Basic, Precisions);
+RUD_BOTH_PRECISIONS(Basic);
 
 constexpr std::uint32_t kMethods[] = {SsMethodRunning, SsMethodPlain, SsMethodRunningAlt};
 
 template <class T>
-void giveMeans(Task<T>& task, const Data<T>& data, const Reference& exact) {
+void giveMeans(Task<T>& task, const Table<T>& data, const Reference& exact) {
   for (int j = 0; j < data.p; ++j) {
     if (data.has(j)) task.outputs[kMean][j] = static_cast<T>(exact.mean(j));
   }
@@ -278,7 +240,7 @@ TYPED_TEST(Basic, AgreesWithTheDefinitions) {
   using T = TypeParam;
   for (const bool weighted : {false, true}) {
     for (const bool some : {false, true}) {
-      Data<T> data = randomData<T>(19, 200, weighted);
+      Table<T> data = normalTable<T>(19, 200, weighted);
       if (some) {
         for (int j = 0; j < data.p; ++j) data.included.push_back(j % 5 != 1);
       }
@@ -304,7 +266,7 @@ TYPED_TEST(Basic, EveryProcessorGivesTheSameBits) {
   for (const std::uint32_t method : kMethods) {
     for (const std::uint64_t estimates :
          {kEverything, SsEstimateCentralMoment2 | SsEstimateCovariance}) {
-      const Data<T> data = randomData<T>(19, 200, true);
+      const Table<T> data = normalTable<T>(19, 200, true);
       Task<T> narrow(data.p), wide(data.p);
       for (const int bytes : widths()) {
         const LimitedWidth width(bytes);
@@ -319,7 +281,7 @@ TYPED_TEST(Basic, EveryProcessorGivesTheSameBits) {
 TYPED_TEST(Basic, PortionsEqualOneCall) {
   using T = TypeParam;
   for (const bool weighted : {false, true}) {
-    Data<T> data = randomData<T>(5, 200, weighted);
+    Table<T> data = normalTable<T>(5, 200, weighted);
     // The first observation counts, its weight rounds, and one variable is constant for a while.
     if (weighted) data.weights[0] = 0.1;
     for (int i = 0; i < 20; ++i) data.x[i * 5 + 3] = 1.5;
@@ -351,7 +313,7 @@ TYPED_TEST(Basic, PortionsEqualOneCall) {
 // What isn't asked for may be missing as well.
 TYPED_TEST(Basic, PortionsKeepWhatLaterOnesNeed) {
   using T = TypeParam;
-  const Data<T> data = randomData<T>(3, 60, false);
+  const Table<T> data = normalTable<T>(3, 60, false);
   const Reference exact(data);
   const struct {
     std::uint64_t estimates;
@@ -386,7 +348,7 @@ TYPED_TEST(Basic, PortionsKeepWhatLaterOnesNeed) {
 // The lower central sums have no outputs here, and the raw moments cancel.
 TYPED_TEST(Basic, PortionsWithALargeMeanAndFewOutputs) {
   using T = TypeParam;
-  Data<T> data = {1, {1, 2, 3, 10, 4, 1, 2, 7}};
+  Table<T> data = {1, {1, 2, 3, 10, 4, 1, 2, 7}};
   for (T& x : data.x) x += sizeof(T) == 8 ? 1e6 : 1e3;
   const Reference exact(data);
   for (const int k : {kKurtosis, kCentral3}) {
@@ -404,7 +366,7 @@ TYPED_TEST(Basic, PortionsWithALargeMeanAndFewOutputs) {
 // What the task remembers of one series is not taken for another of the same weights and mean.
 TYPED_TEST(Basic, SeriesTakeTurnsOnOneTask) {
   using T = TypeParam;
-  const Data<T> mine = {1, {-3, 1, 2, 5, 0, 4}}, other = {1, {-2, -7, 9}};
+  const Table<T> mine = {1, {-3, 1, 2, 5, 0, 4}}, other = {1, {-2, -7, 9}};
   Task<T> task(1);
   task.task->centralSum3 = task.task->centralMoment3 = nullptr;
   task.continueFrom(0, 0);
@@ -422,7 +384,7 @@ TYPED_TEST(Basic, SeriesTakeTurnsOnOneTask) {
 TYPED_TEST(Basic, WeightsThatFadeWithAge) {
   using T = TypeParam;
   const int n = sizeof(T) == 8 ? 7200 : 1000;
-  Data<T> data = randomData<T>(9, n, false);
+  Table<T> data = normalTable<T>(9, n, false);
   for (int i = 0; i < n; ++i) data.weights.push_back(static_cast<T>(std::pow(0.9, n - 1 - i)));
   const int subnormal =
       static_cast<int>(std::ranges::lower_bound(data.weights, std::numeric_limits<T>::min() / 200) -
@@ -447,7 +409,7 @@ TYPED_TEST(Basic, WeightsThatFadeWithAge) {
 
 TYPED_TEST(Basic, WritesOnlyWhatIsNeeded) {
   using T = TypeParam;
-  const Data<T> data = randomData<T>(3, 60, false);
+  const Table<T> data = normalTable<T>(3, 60, false);
   Task<T> task(data.p);
   ASSERT_EQ(task.run(data, SsEstimateCrossProduct, SsMethodRunning), 0);
   for (int k = 0; k < kImpossible; ++k) {
@@ -458,7 +420,7 @@ TYPED_TEST(Basic, WritesOnlyWhatIsNeeded) {
 // A caller may have them unmasked.
 TYPED_TEST(Basic, OrdinaryDataRaiseNoExceptions) {
   using T = TypeParam;
-  const Data<T> data = randomData<T>(3, 60, false);
+  const Table<T> data = normalTable<T>(3, 60, false);
   for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
     for (int k = 0; k < kImpossible; ++k) {
       Task<T> task(data.p);
@@ -473,7 +435,7 @@ TYPED_TEST(Basic, OrdinaryDataRaiseNoExceptions) {
 TYPED_TEST(Basic, ThreadsAgreeWithTheDefinitions) {
   using T = TypeParam;
   for (const bool weighted : {false, true}) {
-    Data<T> data = randomData<T>(9, 1000, weighted);
+    Table<T> data = normalTable<T>(9, 1000, weighted);
     // Some blocks have no weight at all.
     if (weighted) std::fill_n(data.weights.begin(), 300, T{0});
     const Reference exact(data);
@@ -494,7 +456,7 @@ TYPED_TEST(Basic, ThreadsAgreeWithTheDefinitions) {
 
 TYPED_TEST(Basic, ShortMemoryChangesNothing) {
   using T = TypeParam;
-  const Data<T> data = randomData<T>(3, 60, true);
+  const Table<T> data = normalTable<T>(3, 60, true);
   for (const std::uint32_t method : kMethods) {
     for (const int matrix : {0, 1}) {
       Task<T> task(data.p, {SsStorageRows, matrix});
@@ -519,7 +481,7 @@ TYPED_TEST(Basic, EstimatesFromSumsAreThoseOfTheObservations) {
   using T = TypeParam;
   const std::uint64_t fromSums = 0x3FF | SsEstimateCovariance | SsEstimateCorrelation;
   for (const int matrix : {0, 1, 2}) {
-    const Data<T> data = randomData<T>(5, 50, true);
+    const Table<T> data = normalTable<T>(5, 50, true);
     Task<T> task(data.p, {SsStorageRows, matrix});
     task.continueFrom(0, 0);
     ASSERT_EQ(task.run(data, kEverything, SsMethodRunning), 0);
@@ -555,7 +517,7 @@ TYPED_TEST(Basic, PackedMatricesStandRowAfterRow) {
 // A task remembers the means it was given, as many as there were.
 TYPED_TEST(Basic, MoreVariablesThanBefore) {
   using T = TypeParam;
-  const Data<T> few = randomData<T>(2, 20, false), many = randomData<T>(40, 100, false);
+  const Table<T> few = normalTable<T>(2, 20, false), many = normalTable<T>(40, 100, false);
   const Reference exact(many);
   Task<T> task(many.p);
   giveMeans(task, many, exact);
@@ -574,7 +536,7 @@ TYPED_TEST(Basic, MoreVariablesThanBefore) {
 
 TYPED_TEST(Basic, NullTaskAndNullServices) {
   using T = TypeParam;
-  const auto basic = std::is_same_v<T, double> ? _nepdSSBasic : _nepsSSBasic;
+  const auto basic = RUD_SS_ENTRY(T, Basic);
   const std::int32_t p = 1;
   EXPECT_EQ(basic(nullptr, SsEstimateMean, 0, SsMethodPlain, 0, nullptr), SsStatusNullTask);
   EXPECT_EQ(__nepdSSNewTask(nullptr, &p, nullptr, nullptr, nullptr, nullptr, nullptr, 0),
@@ -633,7 +595,7 @@ TYPED_TEST(Basic, RefusesWhatDoesNotFitTogether) {
        [&](SSTask& t) { t.intWidthFlag = 1, t.dimensionPtr = &big; }},
       {0x1, SsEstimateCovariance, SsStatusNoMemory, [&](SSTask& t) { t.dimensionPtr = &most; }},
   };
-  const Data<T> data = randomData<T>(3, 20, false);
+  const Table<T> data = normalTable<T>(3, 20, false);
   for (const auto& c : cases) {
     Task<T> task(data.p);
     ASSERT_EQ(task.run(data, SsEstimateSum, SsMethodPlain), 0);
@@ -649,7 +611,7 @@ TYPED_TEST(Basic, RefusesWhatDoesNotFitTogether) {
 // Only included variables may be reported, and a callback that throws finds everything unchanged.
 TYPED_TEST(Basic, ReportsVariablesWithoutCorrelations) {
   using T = TypeParam;
-  Data<T> data = randomData<T>(4, 20, false);
+  Table<T> data = normalTable<T>(4, 20, false);
   for (int i = 0; i < 20; ++i) data.x[i * 4 + 1] = data.x[i * 4 + 2] = 0;
   data.included = {1, 0, 1, 1};
   Task<T> task(data.p);
@@ -676,7 +638,7 @@ TYPED_TEST(Basic, KnownAnswers) {
   const T nan = std::numeric_limits<T>::quiet_NaN();
   const struct {
     const char* name;
-    Data<T> data;
+    Table<T> data;
     std::uint32_t method;
     int estimate;
     double expected;
@@ -712,7 +674,7 @@ TYPED_TEST(Basic, KnownAnswers) {
 TYPED_TEST(Basic, ObservationsWithoutWeightLeaveTheMeanAlone) {
   using T = TypeParam;
   for (const T weight : {41, 49}) {
-    Data<T> data = {1, std::vector<T>(4000, 1000), std::vector<T>(4000, 0)};
+    Table<T> data = {1, std::vector<T>(4000, 1000), std::vector<T>(4000, 0)};
     data.weights[0] = weight;
     Task<T> task(data.p);
     ASSERT_EQ(task.run(data, SsEstimateMean, SsMethodRunning), 0);
@@ -726,7 +688,7 @@ TEST(BasicSingle, LongSeriesDoNotStandStill) {
     float weight;
   } cases[] = {{1 << 18, 1}, {1 << 11, 0x1p-14f}};
   for (const auto& c : cases) {
-    Data<float> data = randomData<float>(1, c.portion, false);
+    Table<float> data = normalTable<float>(1, c.portion, false);
     if (c.weight != 1) data.weights.assign(c.portion, c.weight);
     const Reference exact(data);
     for (const std::uint32_t method : {SsMethodRunning, SsMethodPlain}) {
@@ -751,7 +713,7 @@ TEST(BasicSingle, LongSeriesDoNotStandStill) {
 
 // The sums of the first portion don't tell how many observations it had.
 TEST(BasicSingle, LongPortionAfterWeightsWhoseSquaresUnderflow) {
-  const Data<float> first = {1, {1}, {1e-25f}}, data = {1, std::vector(1 << 20, 0.7f)};
+  const Table<float> first = {1, {1}, {1e-25f}}, data = {1, std::vector(1 << 20, 0.7f)};
   Task<float> task(1);
   task.continueFrom(0, 0);
   ASSERT_EQ(task.run(first, SsEstimateMean, SsMethodPlain), 0);

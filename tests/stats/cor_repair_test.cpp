@@ -7,6 +7,7 @@
 #include "core/linalg.h"
 #include "tests/stats/matrices.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 
 namespace rud {
 namespace {
@@ -35,10 +36,7 @@ struct Repairing : DataSet<T> {
   std::uint32_t method = SsMethodCorRepair;
 };
 
-template <class T>
-class CorRepair : public testing::Test {};
-using Precisions = testing::Types<double, float>;
-TYPED_TEST_SUITE(CorRepair, Precisions);
+RUD_BOTH_PRECISIONS(CorRepair);
 
 TYPED_TEST(CorRepair, KnownAnswersBetweenAllLayoutsAlsoInPlace) {
   using T = TypeParam;

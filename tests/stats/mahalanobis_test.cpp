@@ -7,6 +7,7 @@
 
 #include "tests/stats/data_set.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/widths.h"
 
 namespace rud {
@@ -47,10 +48,7 @@ struct Measuring : DataSet<T> {
   std::vector<T> center, inverse, distances;
 };
 
-template <class T>
-class Mahalanobis : public testing::Test {};
-using Precisions = testing::Types<double, float>;
-TYPED_TEST_SUITE(Mahalanobis, Precisions);
+RUD_BOTH_PRECISIONS(Mahalanobis);
 
 TYPED_TEST(Mahalanobis, AgreesWithTheDefinitionAndHasTheSameBitsInEveryArrangement) {
   using T = TypeParam;

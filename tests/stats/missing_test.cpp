@@ -10,6 +10,7 @@
 
 #include "tests/stats/data_set.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/reports.h"
 #include "tests/support/streams.h"
 
@@ -222,10 +223,7 @@ TEST(MissingEm, ReachesTheClosedForm) {
   }
 }
 
-template <class T>
-class Missing : public testing::Test {};
-using Precisions = testing::Types<float, double>;
-TYPED_TEST_SUITE(Missing, Precisions);
+RUD_BOTH_PRECISIONS(Missing);
 
 template <class T>
 std::vector<T> streamOfTheMethod(int count) {

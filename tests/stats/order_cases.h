@@ -11,17 +11,10 @@
 
 #include "tests/stats/data_set.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/threads.h"
 
-// A suite whose tests run in both precisions.
-#define RUD_BOTH_PRECISIONS(Suite)       \
-  template <class T>                     \
-  class Suite : public testing::Test {}; \
-  TYPED_TEST_SUITE(Suite, rud::Precisions)
-
 namespace rud {
-
-using Precisions = testing::Types<double, float>;
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kNotANumber = std::numeric_limits<float>::quiet_NaN();

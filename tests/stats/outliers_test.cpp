@@ -6,6 +6,7 @@
 #include "tests/stats/robust_cases.h"
 #include "tests/stats/robust_reference.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/threads.h"
 
 namespace rud {
@@ -35,9 +36,7 @@ std::vector<T> marksOf(const Table<T>& table, const std::vector<T>& params = {},
   return detection.marks;
 }
 
-template <class T>
-class Outliers : public testing::Test {};
-TYPED_TEST_SUITE(Outliers, Precisions);
+RUD_BOTH_PRECISIONS(Outliers);
 
 TYPED_TEST(Outliers, FindsThePlantedOnesAndFewOthers) {
   using T = TypeParam;

@@ -7,6 +7,7 @@
 
 #include "tests/stats/matrices.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 
 namespace rud {
 namespace {
@@ -69,10 +70,7 @@ struct Removing : DataSet<T> {
   std::uint32_t method = SsMethodPlain;
 };
 
-template <class T>
-class Partial : public testing::Test {};
-using Precisions = testing::Types<double, float>;
-TYPED_TEST_SUITE(Partial, Precisions);
+RUD_BOTH_PRECISIONS(Partial);
 
 TYPED_TEST(Partial, AgreesWithEliminationInEveryLayoutFromBothKindsOfInput) {
   using T = TypeParam;

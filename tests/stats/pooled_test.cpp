@@ -6,6 +6,7 @@
 
 #include "tests/stats/matrices.h"
 #include "tests/support/allocation.h"
+#include "tests/support/precisions.h"
 #include "tests/support/threads.h"
 
 namespace rud {
@@ -123,10 +124,7 @@ Results<T> byDefinition(const Table<T>& table, const Grouping& grouping) {
   return results;
 }
 
-template <class T>
-class Pooled : public testing::Test {};
-using Precisions = testing::Types<double, float>;
-TYPED_TEST_SUITE(Pooled, Precisions);
+RUD_BOTH_PRECISIONS(Pooled);
 
 TYPED_TEST(Pooled, AgreesWithTheDefinitionInEveryFormAndLayout) {
   using T = TypeParam;

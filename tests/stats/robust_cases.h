@@ -6,10 +6,9 @@
 #include <functional>
 
 #include "tests/stats/data_set.h"
+#include "tests/support/precisions.h"
 
 namespace rud {
-
-using Precisions = testing::Types<double, float>;
 
 // A way to spoil a task, and the status for it.
 template <class T>

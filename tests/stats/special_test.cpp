@@ -7,6 +7,7 @@
 
 #include "tests/stats/matrices.h"
 #include "tests/support/control.h"
+#include "tests/support/precisions.h"
 #include "tests/support/reports.h"
 
 namespace rud {
@@ -118,7 +119,6 @@ class Covariance : public testing::Test {
     return byPrecision<T>(__nepdInvCov, __nepsInvCov)(p, a.data());
   }
 };
-using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Covariance, Precisions);
 
 TYPED_TEST(Covariance, RankTestShiftsOrRefuses) {

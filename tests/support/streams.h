@@ -15,17 +15,17 @@ using Words = std::vector<std::uint32_t>;
 
 class Stream {
  public:
-  explicit Stream(std::int32_t id = RngIdMt19937, const Words& seed = {1}) {
+  explicit Stream(std::int32_t id = RngIdMt19937, const Words& seed = {1},
+                  std::int32_t status = RngStatusOk) {
     EXPECT_EQ(__nepNewStreamEx(&p_, id, static_cast<std::int32_t>(seed.size()), seed.data()),
-              RngStatusOk);
+              status);
   }
   Stream(const Stream& other) { EXPECT_EQ(__nepCopyStream(&p_, other.p_), RngStatusOk); }
-  ~Stream() {
-    if (p_) __nepDeleteStream(&p_);
-  }
+  ~Stream() { __nepDeleteStream(&p_); }
   Stream& operator=(const Stream&) = delete;
 
   operator StreamState*() const { return p_; }
+  StreamState* operator->() const { return p_; }
 
   // n raw outputs.
   Words draw(std::int32_t n) {
@@ -49,5 +49,20 @@ class Stream {
  private:
   StreamState* p_ = nullptr;
 };
+
+// law.draw(stream, n, r) gives numbers of type T.
+template <class T>
+void expectAnySplitGivesTheSame(const auto& law) {
+  constexpr int kAll = 5000;
+  const Stream atOnce, inParts;
+  std::vector<T> x(kAll), y(kAll);
+  ASSERT_EQ(law.draw(atOnce, kAll, x.data()), RngStatusOk) << law.name;
+  int done = 0;
+  for (const int part : {1, 0, 1402, 2, 1597, 1, 1, kAll - 3004}) {
+    ASSERT_EQ(law.draw(inParts, part, y.data() + done), RngStatusOk) << law.name;
+    done += part;
+  }
+  EXPECT_EQ(x, y) << law.name;
+}
 
 }  // namespace rud
