@@ -20,19 +20,20 @@ list(REMOVE_ITEM wide_sources
 
 # The objects of a width become one, which shows its tables of kernels and nothing else. Otherwise
 # the linker could hand its copy of an inline function to code that runs on older processors.
-function(add_width bytes)
+function(rud_add_width bytes)
   set(target rud_lanes${bytes})
   add_library(${target} OBJECT ${wide_sources})
-  add_dependencies(${target} tables)
-  target_include_directories(${target} PRIVATE $<TARGET_PROPERTY:objects,INCLUDE_DIRECTORIES>)
+  add_dependencies(${target} rud_tables)
+  target_include_directories(${target} PRIVATE ${library_includes})
   target_compile_definitions(${target} PRIVATE RUD_BYTES=${bytes})
-  target_compile_options(${target} PRIVATE ${library_flags} -fno-gnu-unique -fno-lto ${ARGN})
+  target_compile_options(${target} PRIVATE ${library_flags} -fno-gnu-unique ${ARGN})
 
   set(object ${PROJECT_BINARY_DIR}/lanes${bytes}.o)
   math(EXPR address_bits "8 * ${CMAKE_SIZEOF_VOID_P}")
+  separate_arguments(compiler_words UNIX_COMMAND "${CMAKE_CXX_COMPILER_ARG1}")  # CXX="ccache g++"
   add_custom_command(OUTPUT ${object} DEPENDS ${target} $<TARGET_OBJECTS:${target}>
-    COMMAND ${CMAKE_CXX_COMPILER} -m${address_bits} -r -nostdlib -Wl,--force-group-allocation
-      -o ${object}.open $<TARGET_OBJECTS:${target}>
+    COMMAND ${CMAKE_CXX_COMPILER} ${compiler_words} -m${address_bits} -r -nostdlib
+      -Wl,--force-group-allocation -o ${object}.open $<TARGET_OBJECTS:${target}>
     COMMAND ${CMAKE_OBJCOPY} --wildcard --keep-global-symbol=rudWide* ${object}.open ${object}
     COMMAND_EXPAND_LISTS VERBATIM)
   target_sources(rud_wide PRIVATE ${object})
@@ -42,10 +43,10 @@ if(widest GREATER 16)
   set_property(SOURCE ${wide_sources} APPEND PROPERTY COMPILE_DEFINITIONS RUD_WIDEST=${widest})
   add_library(rud_wide STATIC)
   set_target_properties(rud_wide PROPERTIES LINKER_LANGUAGE CXX)
-  target_link_libraries(objects INTERFACE rud_wide)
-  add_width(32 -mavx2)
+  target_link_libraries(rud_objects INTERFACE rud_wide)
+  rud_add_width(32 -mavx2)
 endif()
 if(widest GREATER 32)
   # GCC 12 warns about its own header.
-  add_width(64 -mavx512dq -mavx512bw -mavx512vl -Wno-uninitialized -Wno-maybe-uninitialized)
+  rud_add_width(64 -mavx512dq -mavx512bw -mavx512vl -Wno-uninitialized -Wno-maybe-uninitialized)
 endif()

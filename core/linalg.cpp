@@ -108,6 +108,10 @@ int withMemory(Work work) {
 template <class T>
 int eigen(const Matrix<T>& matrix, bool vectors, T* values, T* result, Index ldr) {
   const Index n = matrix.rows();
+  // Eigen notices a NaN only where it keeps the iteration from settling.
+  for (Index j = 0; j < n; ++j) {
+    if (!matrix.col(j).tail(n - j).allFinite()) return 1;
+  }
   const Eigen::SelfAdjointEigenSolver<Matrix<T>> solver(
       matrix, vectors ? Eigen::ComputeEigenvectors : Eigen::EigenvaluesOnly);
   if (solver.info() != Eigen::Success) return 1;

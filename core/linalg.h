@@ -69,7 +69,7 @@ int potri(Triangle triangle, Index n, T* a, Index lda);
 template <class T>
 int trtri(Triangle triangle, Index n, T* a, Index lda);
 
-// ---- Eigenvalues of a symmetric matrix, ascending ----
+// ---- Eigenvalues of a symmetric matrix, ascending. A cell that is not finite is a failure. ----
 
 // From one triangle of a, whose place the eigenvectors take, column by column, when they are
 // wanted.

@@ -25,6 +25,14 @@ constexpr bool isStep(std::int32_t kind) {
   return kind == DfKindStepLeft || kind == DfKindStepRight;
 }
 
+// These kinds have no coefficients.
+constexpr bool readsValues(std::int32_t kind) { return isStep(kind) || kind == DfKindLookup; }
+
+// Whether every function has what its kind of spline reads.
+inline std::int32_t checkRows(const DFTask& task, std::int32_t kind) {
+  return readsValues(kind) ? checkValues(task) : checkCoefficients(task);
+}
+
 // Calls f with n as a constant, if it is one of these.
 template <auto... kChoices, class F>
 bool withOneOf(std::ptrdiff_t n, F f) {

@@ -36,10 +36,8 @@ struct BlockOfLimits {
   std::int32_t cells[kBlock];
 
   std::int32_t find(const Limits<T>& limits, std::int64_t first, std::int32_t n) {
-    std::int64_t answers[kBlock];
-    std::int32_t flags[kBlock];
     at = limits.sites.from(first, n, buffer_);
-    return limits.search.findOrAsk(n, at, lastCell_, cells, answers, flags);
+    return limits.search.template findBlock<kBlock>(n, at, lastCell_, cells);
   }
 
  private:
@@ -217,15 +215,11 @@ std::int32_t integrate(const DFTask* task, std::int64_t count, GivenLimits<T> le
   if (leftMethod < 0) return leftMethod;
   const std::int32_t rightMethod = searchMethod(*task, searchCb, right.hint, right.searchHint);
   if (rightMethod < 0) return rightMethod;
-  const bool inRows = resultHint == DfStorageRows || resultHint == DfStorageSeparate;
-  if (!inRows && resultHint != DfStorageDefault && resultHint != DfStorageInterleaved) {
-    return DfStatusBadIntegResultHint;
-  }
+  if (!isStorageHint(resultHint)) return DfStatusBadIntegResultHint;
   if (isStep(kind) && (!task->valuePtrs || !task->valuePtrs[0])) return DfStatusNullValues;
   if (count > 0 && (!left.limits || !right.limits || !results)) return DfStatusNullOutput;
 
   const auto functions = static_cast<std::int32_t>(task->functionCount);  // 0: nothing is written
-  const std::int32_t rowStatus = isStep(kind) ? checkValues(*task) : checkCoefficients(*task);
   const auto limitsOf = [&](const GivenLimits<T>& given, std::int32_t method) {
     const Sites<T> sites(given.limits, count, given.hint & DfSitesUniform);
     return Limits<T>{sites, {method, *task, sites, searchCb, searchParams}};
@@ -234,12 +228,12 @@ std::int32_t integrate(const DFTask* task, std::int64_t count, GivenLimits<T> le
       .task = *task,
       .kind = kind,
       .functions = functions,
-      .rowStatus = functions > 0 ? rowStatus : DfStatusOk,
+      .rowStatus = functions > 0 ? checkRows(*task, kind) : DfStatusOk,
       .count = std::max<std::int64_t>(count, 0),
       .left = limitsOf(left, leftMethod),
       .right = limitsOf(right, rightMethod),
       .results = results,
-      .inRows = inRows,
+      .inRows = isInRows(resultHint),
       .below = below,
       .above = above,
       .inside = inside,

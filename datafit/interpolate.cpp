@@ -79,7 +79,10 @@ struct Interpolation {
   std::int32_t block(std::int64_t first, std::int32_t n, std::int32_t& lastCell, T* values) const;
   std::int32_t blockInGroups(std::int64_t first, std::int32_t n, const T* at,
                              std::int32_t& lastCell, T* values) const;
-  std::int32_t find(std::int32_t n, const T* at, std::int32_t& lastCell, std::int32_t* found) const;
+  std::int32_t find(std::int32_t n, const T* at, std::int32_t& lastCell,
+                    std::int32_t* found) const {
+    return search.template findBlock<kBlock>(n, at, lastCell, found);
+  }
   std::int32_t locate(const Group<T>& group, std::int32_t* index) const;
   std::int32_t evaluate(std::int64_t first, const Group<T>& group, const std::int32_t* index) const;
   void fill(std::int32_t function, std::int64_t order, std::int64_t r, std::int64_t first,
@@ -94,14 +97,6 @@ struct Interpolation {
   template <bool kLeftContinuous>
   std::int32_t stepAt(T site, std::int32_t cell) const;
 };
-
-template <class T>
-std::int32_t Interpolation<T>::find(std::int32_t n, const T* at, std::int32_t& lastCell,
-                                    std::int32_t* found) const {
-  std::int64_t answers[kBlock];
-  std::int32_t flags[kBlock];
-  return search.findOrAsk(n, at, lastCell, found, answers, flags);
-}
 
 // The point that a look-up finds at a site, or -1.
 template <class T>
@@ -214,7 +209,7 @@ void Interpolation<T>::fill(std::int32_t function, std::int64_t order, std::int6
   const std::int32_t count = group.count;
   const std::int32_t* const places = group.places;
   const auto place = [=](std::int32_t i) { return (places ? places[i] : i) * step; };
-  if (kind >= DfKindStepLeft) {
+  if (readsValues(kind)) {
     const Row<T> y = valuesOf<T>(task, function);
     for (std::int32_t i = 0; i < count; ++i) {
       const T site = group.sites[i];
@@ -258,7 +253,7 @@ std::int32_t Interpolation<T>::call(const Callback& callback, std::int64_t first
                                     const Group<T>& group, const std::int32_t* index,
                                     T* values) const {
   std::int64_t cellsOrPieces[kBlock];
-  std::copy_n(kind >= DfKindStepLeft ? group.cells : index, group.count, cellsOrPieces);
+  std::copy_n(readsValues(kind) ? group.cells : index, group.count, cellsOrPieces);
   const std::int64_t count = group.count, number = derivatives.number;
   std::fill_n(values, count * functionsOf(task) * number, 0);
   const std::int32_t status =
@@ -386,19 +381,14 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
   const std::int32_t method =
       cellsGiven ? std::int32_t{DfSearchNone} : searchMethod(*task, searchCb, siteHint, searchHint);
   if (method < 0) return method;
-  const bool siteMajor = resultHint == DfStorageRows || resultHint == DfStorageSeparate;
-  if (!siteMajor && resultHint != DfStorageDefault && resultHint != DfStorageInterleaved) {
-    return DfStatusBadInterpResultHint;
-  }
+  if (!isStorageHint(resultHint)) return DfStatusBadInterpResultHint;
 
   const bool cellsUsed = cellsGiven || computeType & DfComputeCells;
   if (derivCount > 0 && !derivFlags) return DfStatusNullOutput;
   if (siteCount > 0) {
     if (!sites || !results || (cellsUsed && !cells)) return DfStatusNullOutput;
     if (!callbacksServeAll) {
-      const bool readsValues = kind >= DfKindStepLeft;
-      const auto status = readsValues ? checkValues(*task) : checkCoefficients(*task);
-      if (status) return status;
+      if (const std::int32_t status = checkRows(*task, kind)) return status;
     }
   }
   const Sites<T> source(sites, siteCount, siteHint & DfSitesUniform);
@@ -411,7 +401,7 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
       source,
       derivativesOf(derivCount, derivFlags, task->intFlags & 1),
       results,
-      siteMajor,
+      isInRows(resultHint),
       cellsUsed ? cells : nullptr,
       {below, inside, above},
   };

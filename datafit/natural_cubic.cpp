@@ -66,13 +66,13 @@ struct Equations {
   T left = 0, right = 0;
 };
 
-// ---- Two and three points ----
+// ---- Closed forms ----
 
 template <class T>
 constexpr T kSixth = T(1) / 6;
 
 template <class T>
-std::array<T, 3> twoSlopes(const Equations<T>& e, T d) {
+std::array<T, 4> twoSlopes(const Equations<T>& e, T d) {
   if (e.ends.left == End::periodic) return {0, 0};
   const T h = e.x.step(0), left = e.left, right = e.right;
   const bool leftKnown = e.ends.left == End::firstDerivative;
@@ -90,7 +90,7 @@ std::array<T, 3> twoSlopes(const Equations<T>& e, T d) {
 }
 
 template <class T>
-std::array<T, 3> threeSlopes(const Equations<T>& e, T d0, T d1) {
+std::array<T, 4> threeSlopes(const Equations<T>& e, T d0, T d1) {
   const bool uniform = e.x.uniform;
   const T h0 = e.x.step(0), h1 = e.x.step(1), left = e.left, right = e.right;
   const T w0 = e.weight(0), w1 = e.weight(1), span = e.span(1), weighted = d0 * w1 + d1 * w0;
@@ -128,20 +128,40 @@ std::array<T, 3> threeSlopes(const Equations<T>& e, T d0, T d1) {
           (d1 * T(1.5) + h1 / 4 * right) - m / 2};
 }
 
+// Not-a-knot makes one cubic of four points. Where the middle two are close, its equations lose
+// the square of the ratio of the steps in accuracy; divided differences don't.
+template <class T>
+bool isPinchedCubic(const Equations<T>& e) {
+  if (e.x.n != 4 || e.ends.left != End::notAKnot) return false;
+  return e.x.step(1) > 0 && e.x.step(1) < std::min(e.x.step(0), e.x.step(2)) / 4;
+}
+
+template <class T>
+std::array<T, 4> fourSlopes(const Equations<T>& e, T d0, T d1, T d2) {
+  const T h0 = e.x.step(0), h1 = e.x.step(1), h2 = e.x.step(2);
+  const T left = (d1 - d0) / e.span(1), right = (d2 - d1) / e.span(2);
+  const T third = (right - left) / (e.span(1) + h2);
+  return {d0 - h0 * (left - third * e.span(1)), d1 - h1 * (left + third * h0),
+          d1 + h1 * (right - third * h2), d2 + h2 * (right + third * e.span(2))};
+}
+
 template <class T>
 void fewPoints(const DFTask& task, const Equations<T>& e) {
   const Partition<T>& x = e.x;
   for (std::int32_t function = 0; function < functionsOf(task); ++function) {
     const Row<T> y = valuesOf<T>(task, function);
-    const T d[] = {x.slope(0, y[1] - y[0]), x.n == 3 ? x.slope(1, y[2] - y[1]) : 0};
-    const std::array<T, 3> m = x.n == 3 ? threeSlopes(e, d[0], d[1]) : twoSlopes(e, d[0]);
+    T d[3] = {};
+    for (std::ptrdiff_t i = 0; i < x.n - 1; ++i) d[i] = x.slope(i, y[i + 1] - y[i]);
+    const std::array<T, 4> m = x.n == 2   ? twoSlopes(e, d[0])
+                               : x.n == 3 ? threeSlopes(e, d[0], d[1])
+                                          : fourSlopes(e, d[0], d[1], d[2]);
     for (std::ptrdiff_t i = 0; i < x.n - 1; ++i) {
       cubicCell(x, i, y[i], d[i], m[i], m[i + 1], coefficientsOf<T>(task, function) + 4 * i);
     }
   }
 }
 
-// ---- Four points and more ----
+// ---- The system ----
 
 // The equations come by value: the compiler then knows that no coefficient overwrites them.
 template <class T>
@@ -229,7 +249,7 @@ std::int32_t naturalCubic(const DFTask* task, std::int64_t method) {
   if (const std::int32_t status = boundaryCase(*task, false, ends)) return status;
   if (const auto status = checkArrays<T>(*task, DfOrderCubic, task->pointCount - 1)) return status;
   const Equations<T> equations(*task, ends);
-  if (task->pointCount <= 3) {
+  if (task->pointCount <= 3 || isPinchedCubic(equations)) {
     fewPoints(*task, equations);
     return DfStatusOk;
   }

@@ -113,6 +113,14 @@ struct CellSearch {
   // By any method. The callback fills answers and flags, which have room for n.
   std::int32_t findOrAsk(std::int32_t n, const T* sites, std::int32_t& lastCell,
                          std::int32_t* cells, std::int64_t* answers, std::int32_t* flags) const;
+  // The same for a block of at most kMost sites, with room of its own.
+  template <std::int32_t kMost>
+  std::int32_t findBlock(std::int32_t n, const T* sites, std::int32_t& lastCell,
+                         std::int32_t* cells) const {
+    std::int64_t answers[kMost];
+    std::int32_t flags[kMost];
+    return findOrAsk(n, sites, lastCell, cells, answers, flags);
+  }
 
  private:
   static constexpr int kAtOnce = 8;  // sites that halve side by side

@@ -16,9 +16,6 @@ bool isPartitionHint(std::int64_t hint) {
   return isOneOf(hint, {DfPartitionHintNone, DfPartitionHintGeneral, DfPartitionHintQuasiUniform,
                         DfPartitionUniform});
 }
-bool isStorageHint(std::int64_t hint) {
-  return isOneOf(hint, {DfStorageDefault, DfStorageRows, DfStorageInterleaved, DfStorageSeparate});
-}
 
 // Replaces a pointer array: pointer i leads stride bytes times i beyond the first, or nowhere when
 // the caller sets them one by one. Without memory there is none any more.

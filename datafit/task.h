@@ -44,6 +44,14 @@ inline std::int32_t functionsOf(const DFTask& task) {
   return static_cast<std::int32_t>(std::max<std::int64_t>(task.functionCount, 1));
 }
 
+// Of results, the hints other than these two mean interleaved ones.
+inline bool isInRows(std::int64_t hint) {
+  return hint == DfStorageRows || hint == DfStorageSeparate;
+}
+inline bool isStorageHint(std::int64_t hint) {
+  return isInRows(hint) || hint == DfStorageDefault || hint == DfStorageInterleaved;
+}
+
 // Every computation needs a task whose points and functions have 32-bit indices.
 std::int32_t checkTask(const DFTask* task, std::int64_t leastPoints = 2);
 // Whether there are values to read, and coefficients to read or fill, for every function. Rows of

@@ -232,6 +232,10 @@ void weigh(Chunk<T>& chunk, bool weighted, Method method, int level, T* weights)
     chunk.f[i] = W * r;
     chunk.g[i] = w * r * before[i];
   }
+  // W * r may round below 1, and every observation without weight would take an ulp off the means.
+  if (weighted) {
+    for (Index i = 0; i < chunk.count; ++i) chunk.f[i] = given[i] == 0 ? 1 : chunk.f[i];
+  }
   if (level < 3) return;
   for (Index i = 0; i < chunk.count; ++i) {
     const T W = earlier[i], w = chunk.weights[i], r = chunk.r[i], share = w * r;

@@ -68,6 +68,13 @@ struct Steps {
 };
 inline Steps stepsOf(bool rows, Index p, Index n) { return rows ? Steps{n, 1} : Steps{1, p}; }
 
+// A storage code is taken by its bits, that of rows first.
+inline std::int32_t readStorageBits(const SSTask& task, const void* code, bool& rows) {
+  if (!code) return SsStatusNullStorage;
+  rows = wordAt(task, code) & SsStorageRows;
+  return rows || (wordAt(task, code) & SsStorageColumns) ? SsStatusOk : SsStatusBadStorage;
+}
+
 // Any code but the three names one of them by its two lowest bits.
 inline int matrixStorage(std::int32_t code) { return code & 2 ? SsMatrixStorage2 : code & 1; }
 

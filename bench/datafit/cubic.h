@@ -1,4 +1,4 @@
-// For the benchmarks that use a spline: a cubic through random points, and sites within them.
+// For the benchmarks of data fitting: a cubic through random points, and sites within them.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "bench/each.h"
@@ -14,6 +15,10 @@
 namespace {
 
 constexpr int kIterations = 10;
+
+struct Size {
+  int n, p, percent;
+};
 
 template <class T>
 void ours(std::int32_t n, std::int32_t p, std::int32_t holes, T* x) {
@@ -36,8 +41,8 @@ void ours(std::int32_t n, std::int32_t p, std::int32_t holes, T* x) {
 }
 
 template <class T, bool kPlain>
-void missingValues(benchmark::State& state) {
-  const int n = state.range(0), p = state.range(1), percent = state.range(2);
+void missingValues(benchmark::State& state, Size size) {
+  const auto [n, p, percent] = size;
   std::mt19937 random(1);
   std::normal_distribution<T> normal;
   std::vector<T> data, x;
@@ -61,14 +66,18 @@ void missingValues(benchmark::State& state) {
   bench::showEach(state, n);
 }
 
-void sizes(benchmark::internal::Benchmark* b) {
-  b->ArgNames({"n", "p", "percent"})->Unit(benchmark::kMillisecond);
-  b->Args({100000, 10, 5})->Args({2000, 30, 30})->Args({20000, 30, 30});
+template <class T>
+void add(const std::string& type) {
+  for (const Size size : {Size{100000, 10, 5}, {2000, 30, 30}, {20000, 30, 30}}) {
+    const std::string name =
+        type + "MissingValues/" + std::to_string(size.n) + "x" + std::to_string(size.p);
+    benchmark::RegisterBenchmark((name + "/ours").c_str(), missingValues<T, false>, size)
+        ->Unit(benchmark::kMillisecond);
+    benchmark::RegisterBenchmark((name + "/plain").c_str(), missingValues<T, true>, size)
+        ->Unit(benchmark::kMillisecond);
+  }
 }
 
-BENCHMARK(missingValues<double, false>)->Name("dMissingValues")->Apply(sizes);
-BENCHMARK(missingValues<double, true>)->Name("dMissingValues/plain")->Apply(sizes);
-BENCHMARK(missingValues<float, false>)->Name("sMissingValues")->Apply(sizes);
-BENCHMARK(missingValues<float, true>)->Name("sMissingValues/plain")->Apply(sizes);
+const bool added = (add<double>("d"), add<float>("s"), true);
 
 }  // namespace

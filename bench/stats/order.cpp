@@ -63,11 +63,10 @@ void add(const std::string& name, std::int32_t p, std::int32_t n, void (*call)(S
 
 // So many million values, then their median. Shows what the task holds at the end.
 template <class T>
-void stream(benchmark::State& state) {
+void stream(benchmark::State& state, int portions) {
   const auto heapBytes = [] {
     return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd);
   };
-  const int portions = state.range(0);
   Sample<T> s(1, kMillion);
   const double before = heapBytes();
   for (auto _ : state) {
@@ -84,11 +83,13 @@ void stream(benchmark::State& state) {
 template <class T>
 void addAll() {
   using S = Sample<T>;
-  add<T>("Sort/plain", 1, kMillion, [](S& s) { plain::sortedCopy(s.n, s.x.data(), s.out.data()); });
-  add<T>("Sort/quicksort", 1, kMillion, [](S& s) {
+  for (const char* name : {"OrderStatistics/plain", "RadixSort/plain"}) {
+    add<T>(name, 1, kMillion, [](S& s) { plain::sortedCopy(s.n, s.x.data(), s.out.data()); });
+  }
+  add<T>("OrderStatistics/ours", 1, kMillion, [](S& s) {
     s.run(_nepdSSQuantiles, _nepsSSQuantiles, SsEstimateOrderStatistics, SsMethodPlain);
   });
-  add<T>("Sort/radix", 1, kMillion,
+  add<T>("RadixSort/ours", 1, kMillion,
          [](S& s) { s.run(_nepdSSSort, _nepsSSSort, 0, SsMethodRadixSort); });
   add<T>("Median/plain", 1, kMillion, [](S& s) { plain::median(s.n, s.x.data(), s.out.data()); });
   add<T>("Median/ours", 1, kMillion, [](S& s) {
@@ -102,11 +103,10 @@ void addAll() {
       s.run(_nepdSSMinmax, _nepsSSMinmax, SsEstimateMinimum | SsEstimateMaximum, SsMethodPlain);
     });
   }
-  benchmark::RegisterBenchmark(named<T>("StreamQuantiles").c_str(), stream<T>)
-      ->Arg(1)
-      ->Arg(10)
-      ->Arg(100)
-      ->Unit(benchmark::kMillisecond);
+  for (const int millions : {1, 10, 100}) {
+    const std::string name = named<T>("StreamQuantiles/" + std::to_string(millions) + "e6/ours");
+    benchmark::RegisterBenchmark(name.c_str(), stream<T>, millions)->Unit(benchmark::kMillisecond);
+  }
 }
 
 const bool added = (addAll<double>(), addAll<float>(), true);

@@ -57,7 +57,7 @@ enum {
   DfStatusBadIntegResultHint = -1034,
   DfStatusBadAuxFlag = -1036,
   DfStatusNullOutput = -1037,  /* an array or a callback that the call needs is missing */
-  DfStatusSolveFailure = -1500 /* no slopes: points coincide, or all but */
+  DfStatusSolveFailure = -1500 /* no slopes: points coincide, or are out of order */
 };
 
 /* ---- Tasks ----------------------------------------------------------------------------------- */
@@ -355,8 +355,9 @@ typedef int32_t (*DfIntegCallback)(const int64_t* count, const int64_t* lowerCel
  * were finished keep their integrals.
  *
  * Short intervals lose digits: the error is about the integrand times one unit in the last place of
- * the point at which the cell starts, or of x[0] in a uniform partition. In single precision,
- * [1, 1.001] in a cell from -1000 to 1000 comes out 2 % low. method is not read. */
+ * the largest of the limits, the point at which their cell starts and, in a uniform partition,
+ * x[0]. In single precision, [1, 1.001] in a cell from -1000 to 1000 comes out 2 % low. method is
+ * not read. */
 RUD_API int32_t rud_df_kernel_dDFIntegrate1D(const DFTask* task, int64_t method, int64_t limitCount,
                                              const double* leftLimits, int64_t leftLimitHint,
                                              const double* rightLimits, int64_t rightLimitHint,

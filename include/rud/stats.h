@@ -512,6 +512,7 @@ RUD_SS_DECLARE(Quantiles)
  * - if the sum meets it exactly and n is even, the result is halfway to the next value of positive
  *   weight;
  * - if the sum never reaches it, the result is the last value of positive weight.
+ * Sums are compared as they are rounded, but weights that are all equal, zeros aside, count as 1.
  * Neither q nor the weights are checked, and any storage code but SsStorageRows means columns.
  * Refuses NullQuantiles and NullQuantileOrders. */
 RUD_API int32_t _nepdSSWMedian(SSTask* task);
@@ -567,7 +568,8 @@ RUD_SS_DECLARE(StreamQuantiles)
 RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
 
 /* Sorting without a task: in place, ascending, not stable. The result is 0. QSortStep sorts a[0],
- * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them. */
+ * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them.
+ * Pivots come from fixed places: values arranged on purpose against them can take n^2 steps. */
 RUD_API int32_t __nepdQSort(int32_t n, double* a);
 RUD_API int32_t __nepsQSort(int32_t n, float* a);
 RUD_API int32_t __nepdQSortStep(int32_t n, double* a, int32_t step);
@@ -580,7 +582,7 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
 /* Means and covariances of groups, by the method Running. groupIndices gives each observation the
- * number of its group; every number from 0 to the largest is a group, and costs memory and time.
+ * number of its group; every number from 0 to the largest is a group; 2^31 - 1 gives NoMemory.
  *
  *   SsEstimatePooledMean        pooledMean: the weighted mean of all observations
  *   SsEstimatePooledCovariance  pooledCovariance, by pooledCovStoragePtr: the covariance within the
@@ -634,8 +636,8 @@ RUD_SS_DECLARE(PartialCovariance)
  * stays as it is, with whatever its diagonal holds.
  *
  * Refuses null matrices and codes, and with SsStatusBadStorage any code but the three and a packed
- * input that is to become a full output in place. NaNs and infinities among the correlations give
- * SsStatusCorEigenFailure. */
+ * input that is to become a full output in place. NaNs and infinities among the correlations or
+ * their eigenvalues give SsStatusCorEigenFailure. */
 RUD_SS_DECLARE(CorParametrization)
 
 /* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
@@ -655,13 +657,15 @@ RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 /* The two methods of this section read neither the estimate mask nor the indices. They refuse
  * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation
  * with a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances
- * on their way, and pass on the statuses of TestCovRank and InvCov below. */
+ * on their way, and pass on the statuses of TestCovRank and InvCov below. A variable that others
+ * fix to 3 digits (double: 8) counts as dependent, and small breaks of that tie may go unseen. */
 
 /* Where the search for outliers starts. */
 enum {
   SsOutlierInitMean = 1,  /* nearest to the mean by Mahalanobis distance: indifferent to units, but
                              many outliers can mislead it, and all data have to be finite */
-  SsOutlierInitMedian = 2 /* nearest to the variables' medians by Euclidean distance */
+  SsOutlierInitMedian = 2 /* nearest to the variables' medians by Euclidean distance: it overlooks
+                             outliers in a variable whose spread is far below another's */
 };
 
 /* Marks outliers, by SsMethodOutlierSubset; n is at least 5p. A subset of the 5p most central
@@ -682,8 +686,9 @@ enum {
  *
  *   SsStatusBadStorage            also for a null address of the storage code
  *   SsStatusNonPositiveWeightSum  the last subset has at most 5p members, as always for n = 5p; the
- *                                 marking is complete. Also: a subset without weight, or whose
- *                                 covariance is not finite.
+ *                                 marking is complete. Also: a subset without weight.
+ *   SsStatusRankEigenFailure      a covariance is not finite; for p = 1 it is the status above or
+ *                                 SsStatusCovNotPositiveDefinite
  *
  * A failure may leave zeros in the output, or the marking of an earlier pass.
  *
@@ -720,18 +725,20 @@ RUD_SS_DECLARE(OutliersDetection)
 RUD_SS_DECLARE(RobustCovariance)
 
 /* Prepares a full symmetric p x p matrix for inversion; the cells i * p + j with j >= i are read.
- * "Tiny" is the subnormal number with the bit pattern 1000. If the smallest eigenvalue is not
- * positive, 0.01 of the first that is at least tiny is added to the diagonal, whether or not that
- * is enough. For p = 1 a variance from -tiny to 0 becomes tiny.
+ * "Tiny" is the subnormal number with the bit pattern 1000. If some eigenvalues are not positive,
+ * or only by rounding, 0.01 of the first other one that is at least tiny is added to the diagonal,
+ * whether or not that is enough. Rounding is judged with all variances scaled to about 1. For p = 1
+ * a variance from -tiny to 0 becomes tiny.
  *
  *   SsStatusCovNotPositiveDefinite  no such eigenvalue; p = 1: below -tiny, or a NaN
- *   SsStatusRankEigenFailure        no eigenvalues were found, as for most matrices with a NaN */
+ *   SsStatusRankEigenFailure        no eigenvalues were found, as for a NaN or an infinity */
 RUD_API int32_t __nepdTestCovRank(int32_t p, double* a);
 RUD_API int32_t __nepsTestCovRank(int32_t p, float* a);
 
 /* Inverts a symmetric p x p matrix in place; only the cells i * p + j with j <= i are read and
- * written. Up to p = 3 nothing is checked, and a singular matrix gives infinities or NaNs. Beyond,
- * one that is not positive definite gives SsStatusInvCovPotrfFailure and is left partly changed. */
+ * written. Up to p = 3 nothing is checked, and a singular matrix gives huge numbers, infinities or
+ * NaNs. Beyond, one that is not positive definite gives SsStatusInvCovPotrfFailure and is left
+ * partly changed. */
 RUD_API int32_t __nepdInvCov(int32_t p, double* a);
 RUD_API int32_t __nepsInvCov(int32_t p, float* a);
 
@@ -770,7 +777,8 @@ RUD_API double __nepdLGamma(double x);
  *                       4  m, the number of missing values (a float holds every count up to 2^24)
  *   initialEstimates  Optional: the record that EM starts from. With another length than L it
  *                     starts from means 0 and the identity, and needs more iterations the farther
- *                     the data are from these and the more of them are missing.
+ *                     the data are from these and the more of them are missing. Too few give
+ *                     imputations that spread too widely, and no status.
  *   priors            Optional, and ignored when shorter than L + 2: a normal-inverse-Wishart law.
  *                     p means; their weight, in observations (below 0: 0); the degrees of freedom
  *                     (below p: p); the scale matrix as in SsMatrixStorage2, which is added to the
@@ -778,6 +786,7 @@ RUD_API double __nepdLGamma(double x);
  *   simulations       Receives M * m numbers. Each imputation lists its values observation after
  *                     observation, whatever the storage. Optional in double, given estimates.
  *   estimates         Optional. Receives M * D records: the model of every iteration of the chain.
+ *                     In float a covariance beyond the range is written as an infinity.
  *
  * THE OBSERVATIONS ARE WRITTEN TO: the last imputation takes the place of the missing values.
  *

@@ -71,6 +71,8 @@ std::int32_t repairCorrelation(SSTask& task, std::uint64_t, std::uint32_t method
   if (const int failure = syev(true, Triangle::upper, p, vectors, p, values)) {
     return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusCorEigenFailure;
   }
+  // The greatest eigenvalue may overflow where no cell does.
+  if (std::isinf(values[p - 1])) return SsStatusCorEigenFailure;
 
   Index raised = 0;
   for (Index k = 0; k < p; ++k) {

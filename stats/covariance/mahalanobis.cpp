@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "core/memory.h"
+#include "platform/processor.h"
 
 namespace rud {
 namespace {
@@ -13,8 +14,9 @@ namespace {
 // Measures kVectors vectors of kLanes observations at a time, as long as they fit the scratch and
 // so many are left. Returns the first observation that it didn't take.
 template <int kLanes, int kVectors, class T>
-Index measureTiles(const Metric<T>& metric, const T* x, Steps steps, Index first, Index end,
-                   T* distances, std::span<T> scratch) {
+[[gnu::always_inline]] inline Index measureTiles(const Metric<T>& metric, const T* x, Steps steps,
+                                                 Index first, Index end, T* distances,
+                                                 std::span<T> scratch) {
   typedef T Vector __attribute__((vector_size(kLanes * sizeof(T)), aligned(alignof(T))));
   constexpr Index kTile = kLanes * kVectors;
   const Index p = metric.p;
@@ -24,6 +26,12 @@ Index measureTiles(const Metric<T>& metric, const T* x, Steps steps, Index first
   for (; end - first >= kTile; first += kTile, distances += kTile) {
     Vector squares[kVectors] = {};
     for (Index j = 0; j < p; ++j) {
+      // Unless its share of the next tile is asked for now, half the time goes into waiting.
+      if (end - first >= 2 * kTile) {
+        const T* const next = x + (first + kTile) * steps.observation +
+                              j * (steps.observation == 1 ? steps.variable : kTile);
+        for (Index i = 0; i < kTile; i += 64 / sizeof(T)) __builtin_prefetch(next + i);
+      }
       const T* const column = metric.inverse + j * p;
       Vector offDiagonal[kVectors] = {};
       for (Index k = 0; k < j; ++k) {
@@ -45,6 +53,17 @@ Index measureTiles(const Metric<T>& metric, const T* x, Steps steps, Index first
   return first;
 }
 
+// So many sums at once hide the latency of an addition.
+constexpr int kChains = 8;
+
+template <class T>
+[[gnu::target("avx2")]] Index measureWideTiles(const Metric<T>& metric, const T* x, Steps steps,
+                                               Index first, Index end, T* distances,
+                                               std::span<T> scratch) {
+  return measureTiles<kDistanceTile<T> / kChains, kChains>(metric, x, steps, first, end, distances,
+                                                           scratch);
+}
+
 template <class T>
 std::int32_t distancesOfTask(const SSTask* record) {
   // Up to so many variables nothing is allocated.
@@ -55,7 +74,7 @@ std::int32_t distancesOfTask(const SSTask* record) {
   if (const auto status = readSizes(task, p, n, 0)) return status;
   if (!task.observationStoragePtr) return SsStatusNullStorage;
 
-  T onStack[4 * kMostOnStack];
+  alignas(32) T onStack[4 * kMostOnStack];
   Block<T> onHeap;
   std::span<T> scratch = onStack;
   const Index lent =
@@ -81,8 +100,10 @@ std::int32_t distancesOfTask(const SSTask* record) {
 template <class T>
 void mahalanobis(const Metric<T>& metric, const T* x, Steps steps, Index first, Index end,
                  T* distances, std::span<T> scratch) {
-  constexpr int kLanes = 16 / sizeof(T), kVectors = kDistanceTile<T> / kLanes;
-  Index i = measureTiles<kLanes, kVectors>(metric, x, steps, first, end, distances, scratch);
+  constexpr int kLanes = 16 / sizeof(T);
+  Index i = first;
+  if (vectorBytes >= 32) i = measureWideTiles(metric, x, steps, i, end, distances, scratch);
+  i = measureTiles<kLanes, kChains>(metric, x, steps, i, end, distances + (i - first), scratch);
   i = measureTiles<kLanes, 1>(metric, x, steps, i, end, distances + (i - first), scratch);
   measureTiles<1, 1>(metric, x, steps, i, end, distances + (i - first), scratch);
 }

@@ -5,6 +5,7 @@
 // variance of 1000 +- 1 would cancel to 0.
 
 #include <algorithm>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -39,10 +40,6 @@ struct Wanted {
 };
 
 std::int32_t checkFields(const SSTask& task, Wanted wanted) {
-  if (!task.observationStoragePtr) return SsStatusNullStorage;
-  if (!(wordAt(task, task.observationStoragePtr) & (SsStorageRows | SsStorageColumns))) {
-    return SsStatusBadStorage;
-  }
   if (!task.groupIndices) return SsStatusNullGroupIndices;
   if (wanted.pooledMean && !task.pooledMean) return SsStatusNullPooledMean;
   if (wanted.pooledCovariance && !task.pooledCovStoragePtr) return SsStatusNullStorage;
@@ -71,6 +68,7 @@ class Groups {
     }
     if (least < 0) return SsStatusBadGroupIndices;
     if (last == INT32_MAX) return SsStatusNoMemory;
+    if (!task.groupSelector && last > n) return listOccupied(n, groupOf);
     count_ = last + 1;
     const auto mark = [&](Index g) {
       return task.groupSelector ? wordAt(task, task.groupSelector, g) : 0;
@@ -103,6 +101,22 @@ class Groups {
   struct Group {
     std::int32_t end, slot;
   };
+
+  // Numbers far apart, such as keys, are closed up: an empty group counts only if it is selected.
+  std::int32_t listOccupied(Index n, auto groupOf) {
+    groups_ = Block<Group>::take(n);
+    members_ = Block<std::int32_t>::take(n);
+    if (!groups_ || !members_) return SsStatusNoMemory;
+    std::iota(members_.get(), members_.get() + n, 0);
+    std::ranges::sort(members_.get(), members_.get() + n, {},
+                      [&](std::int32_t i) { return std::pair(groupOf(i), i); });
+    for (std::int32_t i = 0; i < n; ++i) {
+      if (i == 0 || groupOf(members_[i]) != groupOf(members_[i - 1])) ++count_;
+      groups_[count_ - 1] = {i + 1, -1};
+    }
+    return SsStatusOk;
+  }
+
   std::int32_t count_ = 0;
   Block<Group> groups_;
   Block<std::int32_t> members_;
@@ -126,6 +140,12 @@ struct Data {
   bool running;
 
   double weightOf(Index i) const { return weights ? weights[i] : 1; }
+
+  // Asks for the observations from first to before end, where they stand together.
+  void prefetch(Index first, Index end) const {
+    if (steps.variable != 1) return;
+    for (Index k = first * p; k < end * p; k += 64 / sizeof(T)) __builtin_prefetch(x + k);
+  }
 
   void fetch(Index i, double* values) const {
     const T* const observation = x + i * steps.observation;
@@ -250,10 +270,16 @@ void sumSideBySide(const Data<T>& data, Index count, Members* members, Sums* sum
     members[k] = {std::ranges::find_if(members[k], positive), members[k].end()};
   }
   const auto nextOf = [](Members list) { return list.empty() ? INT32_MAX : list.front(); };
-  for (;;) {
+  for (Index asked = 0;;) {
     Members* const list = std::ranges::min_element(members, members + count, {}, nextOf);
     if (list->empty()) break;
     const Index taken = std::min(std::ssize(*list), kBatch);
+    // The processor can't foresee the members of a group, but others will use what lies between.
+    const Index ahead = (*list)[std::min(std::ssize(*list), 2 * kBatch) - 1];
+    if (ahead - list->front() < 4 * kBatch * count) {
+      data.prefetch(std::max<Index>(asked, list->front()), ahead);
+      asked = std::max(asked, ahead);
+    }
     takeIn(data, list->first(taken), sums[list - members], batch);
     *list = list->subspan(taken);
   }
@@ -289,6 +315,8 @@ void writeCovariance(const Data<T>& data, const Sums& sums, SymmetricMatrix<T> m
 template <class T>
 std::int32_t pooledCovariance(SSTask& task, std::uint64_t estimates, std::uint32_t method,
                               Threads threads) {
+  bool rows;
+  if (const auto status = readStorageBits(task, task.observationStoragePtr, rows)) return status;
   const Wanted wanted(estimates);
   if (const auto status = checkFields(task, wanted)) return status;
   if (!(method & SsMethodRunning)) return SsStatusBadMethod;
@@ -303,7 +331,7 @@ std::int32_t pooledCovariance(SSTask& task, std::uint64_t estimates, std::uint32
   const Data<T> data = {static_cast<const T*>(task.observations),
                         static_cast<const T*>(task.weights),
                         p,
-                        stepsOf(wordAt(task, task.observationStoragePtr) & SsStorageRows, p, n),
+                        stepsOf(rows, p, n),
                         {variables.get(), variables.get() + width},
                         n > kMostForRawSums};
 

@@ -46,6 +46,10 @@ void Regression::setModel(const Bordered& model) {
     inverted_ = start_[k][k] > 0 && start_[k][k] > kLeastPivotShare * model[k][k];
     if (inverted_) sweep(start_, model.order(), k, k, kForward);
   }
+  // A pivot knew only the variables before it. Now the diagonal is -1 over what all others leave.
+  for (Index k = 1; k < model.order() && inverted_; ++k) {
+    inverted_ = -start_[k][k] * model[k][k] * kLeastPivotShare < 1;
+  }
   if (!inverted_) copy(model, start_);
 }
 

@@ -144,6 +144,17 @@ void placeRanks(Array a, Index n, Wanted wanted) {
   });
 }
 
+// Partitions gain nothing from order that is already there. Other data fail both tests at once.
+template <class Array>
+void placeAll(Array a, Index n) {
+  Index rising = 1, falling = 1;
+  while (rising < n && a[rising - 1] <= a[rising]) ++rising;
+  if (rising >= n) return;
+  while (falling < n && a[falling - 1] >= a[falling]) ++falling;
+  if (falling < n) return placeRanks(a, n, [](Range) { return true; });
+  for (Index i = 0; i < n / 2; ++i) std::swap(a[i], a[n - 1 - i]);
+}
+
 // A quantile lies this fraction of the way from the value of one rank to the next.
 template <class T>
 struct Position {
@@ -164,11 +175,10 @@ Position<T> positionOf(T order, Index n) {
 
 template <class T>
 void sortAscending(T* a, Index n, Index step) {
-  const auto all = [](Range) { return true; };
   if (step == 1) {
-    placeRanks(a, n, all);
+    placeAll(a, n);
   } else {
-    placeRanks(Strided<T>{a, step}, n, all);
+    placeAll(Strided<T>{a, step}, n);
   }
 }
 

@@ -1,5 +1,7 @@
 // Quantiles of a stream that comes in portions. The task keeps a summary of each variable.
 
+#include <memory>
+
 #include "core/memory.h"
 #include "stats/method.h"
 #include "stats/order/quantiles.h"
@@ -28,6 +30,9 @@ struct State {
     Segment segment;
     void *blocks, *rows;  // of all included variables
   } segments[kMostSegments];
+
+  // The longest stream that the open segments can take.
+  std::int64_t room() const { return opened ? segments[opened - 1].segment.end() : 0; }
 
   template <class T>
   SegmentSummary<T> summary(int s, Index slot) const {
@@ -67,9 +72,10 @@ void deleteState(State* state) {
 // Makes room for a stream of `count` values.
 template <class T>
 bool openSegments(State& state, Index count) {
-  while (count > (state.opened ? state.segments[state.opened - 1].segment.end() : 0)) {
+  while (count > state.room()) {
     if (state.accuracy < kFinestAccuracy) return false;
-    const Segment segment = Segment::numbered(state.opened, static_cast<T>(state.accuracy));
+    const Segment segment =
+        Segment::numbered(state.opened, state.room(), static_cast<T>(state.accuracy));
     auto blocks = Block<T>::take(state.included, segment.blockSize);
     auto rows = Block<Tuple<T>>::take(state.included, segment.rows(), segment.levelSize());
     if (!blocks || !rows) return false;
@@ -213,13 +219,10 @@ std::int32_t streamQuantiles(SSTask& task, std::uint64_t, std::uint32_t method, 
     if (const auto status = checkState(*state, task, data, accuracy)) return status;
     return advance(*state, task, data, m, threads);
   }
-  State* const state = newState(task, data.p, accuracy);
+  std::unique_ptr<State, void (*)(State*)> state(newState(task, data.p, accuracy), deleteState);
   if (!state) return SsStatusNoMemory;
-  if (const auto status = advance(*state, task, data, m, threads)) {
-    deleteState(state);
-    return status;
-  }
-  task.streamState = state;
+  if (const auto status = advance(*state, task, data, m, threads)) return status;
+  task.streamState = state.release();
   // An earlier stream of this task may have left it there.
   registerCleanup(task, __nepSQuantilesFreeBuffers);
   return SsStatusOk;

@@ -78,10 +78,11 @@ T valueAtOrder(const Tuple<T>* summary, Index size, T order, Index count) {
 struct Segment {
   std::int64_t start, length, blockSize;
 
-  // Boundaries are formed in the precision of the values. The accuracy is at least 2^-30, and the
-  // segment starts below 2^31.
+  // The accuracy is at least 2^-30, and the start below 2^31. Boundaries are formed in the
+  // precision of the values and by the rounding direction of the moment, so they give only the
+  // length.
   template <class T>
-  static Segment numbered(int number, T accuracy) {
+  static Segment numbered(int number, std::int64_t start, T accuracy) {
     const T r = 1 / accuracy;
     const auto boundary = [=](int s) {
       return static_cast<std::int64_t>(static_cast<T>((std::int64_t{2} << s) - 1) * r);
@@ -92,7 +93,7 @@ struct Segment {
                                       std::numbers::log2e);
     // Halving a smaller block would leave nothing.
     const std::int64_t blockSize = std::max<std::int64_t>(2, static_cast<std::int64_t>(r * depth));
-    return {boundary(number) - boundary(0), length, blockSize};
+    return {start, length, blockSize};
   }
 
   std::int64_t end() const { return start + length; }

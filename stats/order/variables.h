@@ -7,13 +7,6 @@
 
 namespace rud {
 
-// A storage code is taken by its bits, that of rows first.
-inline std::int32_t readStorageBits(const SSTask& task, const void* code, bool& rows) {
-  if (!code) return SsStatusNullStorage;
-  rows = wordAt(task, code) & SsStorageRows;
-  return rows || (wordAt(task, code) & SsStorageColumns) ? SsStatusOk : SsStatusBadStorage;
-}
-
 template <class T>
 struct Variables {
   const T* x;

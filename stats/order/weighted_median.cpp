@@ -1,8 +1,8 @@
 // The weighted quantile: the value at which the weights, added up in the order of the values, reach
 // the order's share of their total.
 
+#include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "core/memory.h"
 #include "stats/order/quantiles.h"
@@ -47,16 +47,29 @@ Sum crossing(const T* values, const T* weights, Index n, Sum total, Sum order) {
   return values[previous] + (target - before) / (reached - before) * (value - values[previous]);
 }
 
+// Whether all weights but the zeros are one positive number.
+template <class T>
+bool areAlike(const T* weights, Index n) {
+  const T* const first = std::find_if(weights, weights + n, [](T w) { return w != 0; });
+  return std::all_of(first, weights + n, [=](T w) { return w == 0 || (w == *first && w > 0); });
+}
+
 template <class Sum, class T>
 std::int32_t crossings(const Variables<T>& data, const T* weights, T order, T* quantiles) {
   const Index n = data.n;
   const auto work = Block<T>::take(2, n);
   if (!work) return SsStatusNoMemory;
   T *const values = work.get(), *const carried = values + n;
-  const Sum total = weights ? std::accumulate(weights, weights + n, Sum{0}) : static_cast<Sum>(n);
+  // Sums of 0.1 or 1 / n would miss the equalities that give the ordinary median; those of 1 don't.
+  const bool alike = !weights || areAlike(weights, n);
+  const auto weightOf = [=](Index i) -> T {
+    return alike ? !weights || weights[i] != 0 : weights[i];
+  };
+  Sum total = 0;
+  for (Index i = 0; i < n; ++i) total += weightOf(i);
   for (Index j = 0; j < data.p; ++j) {
     data.copy(j, values);
-    for (Index i = 0; i < n; ++i) carried[i] = weights ? weights[i] : 1;
+    for (Index i = 0; i < n; ++i) carried[i] = weightOf(i);
     sortWithWeights(values, carried, n);
     quantiles[j] = static_cast<T>(crossing<T, Sum>(values, carried, n, total, order));
   }

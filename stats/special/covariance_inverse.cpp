@@ -1,9 +1,11 @@
-// The inverse of a covariance: by Cramer's rule up to three variables, else from the Cholesky
-// factor.
+// The rank of a covariance, by its eigenvalues, and its inverse: by Cramer's rule up to three
+// variables, else from the Cholesky factor.
 
 #include "stats/special/covariance_inverse.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "core/linalg.h"
 #include "core/memory.h"
@@ -15,38 +17,94 @@ namespace {
 template <class T>
 constexpr T kTiny = fromBits<T>(1000);
 
-// The closed forms work in double and in the unit of the largest variance, rounded to a power of
-// two: that changes no digit, and keeps the determinant within the range.
+// An eigenvalue below so many roundings of the largest one can't be told from 0.
+constexpr double kRoundings = 4;
+// Cramer's rule loses the bits by which the determinant is smaller than the product of the
+// variances. With two small eigenvalues that is twice as many as the Cholesky factor loses.
+constexpr double kLeastDeterminantShare = 0x1p-26;
+
+// A power of two near the deviation. In these units the variables are of one size, whatever the
+// caller's units are, and no digit has changed.
 double unitOf(double variance) {
   if (isBelowNormal(variance) || isNan(variance) || isInfinite(variance)) return 1;
-  return fromBits<double>(bits(variance) & kInfinityBits<double>);
+  return fromBits<double>(bits(std::sqrt(std::abs(variance))) & kInfinityBits<double>);
 }
+
+// The cells r + s * p with r <= s of a small matrix, in double and in the variables' units: so the
+// determinant stays within the range.
+template <class T, int p>
+struct Scaled {
+  explicit Scaled(const T* a) {
+    for (int s = 0; s < p; ++s) {
+      units[s] = unitOf(a[s + s * p]);
+      for (int r = 0; r <= s; ++r) cells[r + s * p] = a[r + s * p] / (units[r] * units[s]);
+    }
+  }
+  // Once the cells hold their inverse, times the divisor.
+  void writeInverse(double divisor, T* a) const {
+    for (int s = 0; s < p; ++s) {
+      for (int r = 0; r <= s; ++r) {
+        a[r + s * p] = static_cast<T>(cells[r + s * p] / divisor / (units[r] * units[s]));
+      }
+    }
+  }
+
+  double units[p], cells[p * p] = {};
+};
 
 template <class T>
 void InvSym2x2(T* a) {
-  const double unit = unitOf(std::max(a[0], a[3]));
-  const double a00 = a[0] / unit, a01 = a[2] / unit, a11 = a[3] / unit;
-  const double det = a00 * a11 - a01 * a01;
-  const auto cell = [=](double cofactor) { return static_cast<T>(cofactor / det / unit); };
-  a[0] = cell(a11);
-  a[2] = cell(-a01);
-  a[3] = cell(a00);
+  Scaled<T, 2> scaled(a);
+  double* const c = scaled.cells;
+  const double det = c[0] * c[3] - c[2] * c[2];
+  std::swap(c[0], c[3]);
+  c[2] = -c[2];
+  scaled.writeInverse(det, a);
 }
 
 template <class T>
 void InvSym3x3(T* a) {
-  const double unit = unitOf(std::max({a[0], a[4], a[8]}));
-  const double a00 = a[0] / unit, a01 = a[3] / unit, a11 = a[4] / unit;
-  const double a02 = a[6] / unit, a12 = a[7] / unit, a22 = a[8] / unit;
+  Scaled<T, 3> scaled(a);
+  double* const c = scaled.cells;
+  const double a00 = c[0], a01 = c[3], a11 = c[4], a02 = c[6], a12 = c[7], a22 = c[8];
   const double det =
       a00 * (a11 * a22 - a12 * a12) + (2 * a02 * a12 - a22 * a01) * a01 - a11 * (a02 * a02);
-  const auto cell = [=](double cofactor) { return static_cast<T>(cofactor / det / unit); };
-  a[0] = cell(a11 * a22 - a12 * a12);
-  a[3] = cell(a02 * a12 - a22 * a01);
-  a[4] = cell(a22 * a00 - a02 * a02);
-  a[6] = cell(a12 * a01 - a11 * a02);
-  a[7] = cell(a01 * a02 - a00 * a12);
-  a[8] = cell(a11 * a00 - a01 * a01);
+  if (det < kLeastDeterminantShare * a00 * a11 * a22 && !potrf(Triangle::upper, 3, c, 3) &&
+      !potri(Triangle::upper, 3, c, 3)) {
+    return scaled.writeInverse(1, a);
+  }
+  c[0] = a11 * a22 - a12 * a12;
+  c[3] = a02 * a12 - a22 * a01;
+  c[4] = a22 * a00 - a02 * a02;
+  c[6] = a12 * a01 - a11 * a02;
+  c[7] = a01 * a02 - a00 * a12;
+  c[8] = a11 * a00 - a01 * a01;
+  scaled.writeInverse(det, a);
+}
+
+template <class T>
+std::int32_t eigenvaluesOf(Index p, T* a, T* values) {
+  const int failure = syev(false, Triangle::lower, p, a, p, values);
+  return !failure                     ? SsStatusOk
+         : failure == kLinalgNoMemory ? SsStatusNoMemory
+                                      : SsStatusRankEigenFailure;
+}
+
+// How many eigenvalues are not clearly positive. Other units change no sign among them, but in the
+// caller's the rounding errors of a large variance may swamp a small one.
+template <class T>
+std::int32_t countDeficient(Index p, const T* a, Index& count) {
+  const auto scaled = Block<double>::takeZeroed(p, p), values = Block<double>::take(p);
+  if (!scaled || !values) return SsStatusNoMemory;
+  double* const units = values.get();
+  for (Index j = 0; j < p; ++j) {
+    units[j] = unitOf(a[j + j * p]);
+    for (Index i = 0; i <= j; ++i) scaled[j + i * p] = a[j + i * p] / (units[i] * units[j]);
+  }
+  if (const auto status = eigenvaluesOf(p, scaled.get(), values.get())) return status;
+  const double noise = kRoundings * std::numeric_limits<T>::epsilon() * values[p - 1];
+  count = std::count_if(values.get(), values.get() + p, [=](double w) { return w <= noise; });
+  return SsStatusOk;
 }
 
 }  // namespace
@@ -59,13 +117,11 @@ std::int32_t testCovRank(Index p, T* a) {
     if (a[0] <= 0) a[0] = kTiny<T>;
     return SsStatusOk;
   }
+  Index k;
+  if (const auto status = countDeficient(p, a, k); status || k == 0) return status;
   const auto values = Block<T>::take(p);
   if (!values) return SsStatusNoMemory;
-  if (const int failure = syev(false, Triangle::lower, p, a, p, values.get())) {
-    return failure == kLinalgNoMemory ? SsStatusNoMemory : SsStatusRankEigenFailure;
-  }
-  if (!(values[0] <= 0)) return SsStatusOk;
-  Index k = 1;
+  if (const auto status = eigenvaluesOf(p, a, values.get())) return status;
   while (k < p && !(values[k] >= kTiny<T>)) ++k;
   if (k == p) return SsStatusCovNotPositiveDefinite;
   for (Index i = 0; i < p; ++i) a[i + i * p] += T(0.01) * values[k];

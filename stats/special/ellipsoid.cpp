@@ -50,7 +50,29 @@ std::int32_t Ellipsoid<T>::fit(const T* weights) {
   if (!(sum > 0)) return SsStatusNonPositiveWeightSum;
   divisor_ = sum - squares / sum;
   if (const auto status = fitTo(data_, weights)) return status;
-  return weights && !isFinite() ? fitToMembers(weights) : SsStatusOk;
+  if (weights && !isFinite()) {
+    if (const auto status = fitToMembers(weights)) return status;
+  }
+  if (isFinite()) fitConstants(weights);
+  return SsStatusOk;
+}
+
+// The running mean of equal values wanders by its roundings. The variance that this leaves would
+// pass for a real one, and the wandering for a distance.
+template <class T>
+void Ellipsoid<T>::fitConstants(const T* weights) {
+  const auto isMember = [=](Index i) { return !weights || weights[i] != 0; };
+  const Index p = data_.p, step = data_.steps.observation;
+  Index first = 0;
+  while (!isMember(first)) ++first;
+  for (Index j = 0; j < p; ++j) {
+    const T* const x = data_.of(j);
+    Index i = first;
+    while (i < data_.n && (!isMember(i) || x[i * step] == x[first * step])) ++i;
+    if (i < data_.n) continue;
+    center_[j] = x[first * step];
+    for (Index k = 0; k < p; ++k) matrix_[j * p + k] = matrix_[k * p + j] = 0;
+  }
 }
 
 template <class T>
@@ -95,7 +117,7 @@ void Ellipsoid<T>::changeDivisor(double divisor) {
 template <class T>
 std::int32_t Ellipsoid<T>::invert() {
   if (const auto status = testCovRank(data_.p, matrix_.get())) return status;
-  // One infinite variance passes that test, and would make every distance 0.
+  // The infinite variance of a single variable passes that test, and would make every distance 0.
   if (!isFinite()) return SsStatusNonPositiveWeightSum;
   return invCov(data_.p, matrix_.get());
 }

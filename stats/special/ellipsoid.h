@@ -62,6 +62,7 @@ class Ellipsoid {
  private:
   std::int32_t fitTo(const Variables<T>& data, const T* weights);
   std::int32_t fitToMembers(const T* weights);
+  void fitConstants(const T* weights);
 
   Variables<T> data_;
   Threads threads_;

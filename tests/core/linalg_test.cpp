@@ -267,7 +267,9 @@ TYPED_TEST(Linalg, Eigenvectors) {
   }
   Dense<T> nan(5, 5);
   std::vector<T> values(5);
-  syev(true, Triangle::upper, 5, nan.get(), nan.stride, values.data());  // ends
+  EXPECT_GT(syev(true, Triangle::upper, 5, nan.get(), nan.stride, values.data()), 0);
+  T diagonal[] = {1, 0, 0, T(kNan)};
+  EXPECT_GT(syev(false, Triangle::lower, 2, diagonal, 2, values.data()), 0);
 }
 
 }  // namespace

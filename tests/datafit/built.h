@@ -3,19 +3,10 @@
 
 #include <algorithm>
 #include <limits>
-#include <random>
 
 #include "tests/datafit/task.h"
 
 namespace rud {
-
-// Numbers between -1 and 1.
-template <class T>
-std::vector<T> draw(std::mt19937& random, std::size_t n) {
-  std::vector<T> values(n);
-  for (T& value : values) value = random() % 1000 / T(500) - 1;
-  return values;
-}
 
 // Up to 8 points, and what a task is given for them.
 template <class T>
@@ -39,7 +30,9 @@ bool isUntouched(const Task<T>& task) {
 template <class T>
 struct Built {
   Built(const Task<T>& task, int function, const std::vector<T>& x, const std::vector<T>& breaks)
-      : x(x),
+      : task(task),
+        function(function),
+        x(x),
         breaks(breaks),
         pieces(breaks.size() - 1),
         order(task.coeffs.size() / task.functions / pieces),
@@ -88,8 +81,41 @@ struct Built {
       EXPECT_NEAR(end.actual, end.expected, kTolerance) << "condition " << end.bit;
     }
   }
+  // The exported interpolation and integration find the same pieces, on both sides of each break.
+  void expectServed() const {
+    std::vector<T> sites, starts(2 * pieces, x.front());
+    std::vector<double> integrals;
+    double before = 0;
+    for (int j = 0; j < pieces; ++j) {
+      const T a = breaks[j], b = breaks[j + 1];
+      for (const T share : {0.1, 0.9}) {
+        sites.push_back(a + share * (b - a));
+        integrals.push_back(before + simpson(j, a, sites.back()));
+      }
+      before += simpson(j, a, b);
+    }
+    const std::size_t n = sites.size();
+    std::vector<T> values(task.functions * n), sums(values);
+    ASSERT_EQ(Entries<T>::DFInterpolate1D(task.handle, 0, 0, n, sites.data(), 0, 0, {}, {},
+                                          values.data(), 0, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}),
+              DfStatusOk);
+    ASSERT_EQ(
+        Entries<T>::DFIntegrate1D(task.handle, 0, n, starts.data(), 0, sites.data(), 0, {}, {},
+                                  sums.data(), DfStorageRows, {}, {}, {}, {}, {}, {}, {}, {}, {}),
+        DfStatusOk);
+    for (std::size_t i = 0; i < n; ++i) {
+      EXPECT_NEAR(values[function * n + i], at(i / 2, sites[i], 0), kTolerance) << sites[i];
+      EXPECT_NEAR(sums[function * n + i], integrals[i], kTolerance / 10) << "up to " << sites[i];
+    }
+  }
+  // Exact up to the cubics.
+  double simpson(int piece, double a, double b) const {
+    return (b - a) / 6 * (at(piece, a, 0) + 4 * at(piece, (a + b) / 2, 0) + at(piece, b, 0));
+  }
 
   static constexpr double kTolerance = 2000 * std::numeric_limits<T>::epsilon();
+  const Task<T>& task;
+  int function;
   std::vector<T> x, breaks;
   int pieces, order;
   const T *y, *coeffs;

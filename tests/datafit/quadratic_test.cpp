@@ -20,32 +20,13 @@ std::int32_t buildSubbotin(Task<T>& task, std::int64_t code, std::vector<T> give
   return build(task);
 }
 
-// The exported interpolation finds the same pieces, on both sides of each break.
 template <class T>
-void expectInterpolated(const Task<T>& task, int function, const Built<T>& spline) {
-  std::vector<T> sites;
-  for (int j = 0; j < spline.pieces; ++j) {
-    const T length = spline.breaks[j + 1] - spline.breaks[j];
-    for (const T share : {0.1, 0.9}) sites.push_back(spline.breaks[j] + share * length);
-  }
-  std::vector<T> results(task.functions * sites.size());
-  ASSERT_EQ(Entries<T>::DFInterpolate1D(task.handle, 0, 0, sites.size(), sites.data(), 0, 0, {}, {},
-                                        results.data(), 0, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}),
-            DfStatusOk);
-  for (std::size_t i = 0; i < sites.size(); ++i) {
-    EXPECT_NEAR(results[function * sites.size() + i], spline.at(i / 2, sites[i], 0),
-                spline.kTolerance);
-  }
-}
-
-template <class T>
-class Quadratic : public testing::Test {};
+class Quadratic : public Drawing<T> {};
 TYPED_TEST_SUITE(Quadratic, Precisions);
 
 // These conditions leave one spline, so they say all about it but its rounding.
 TYPED_TEST(Quadratic, ConditionsAreMet) {
   using T = TypeParam;
-  std::mt19937 random(5);
   for (std::int64_t n = 2; n <= 8; ++n) {
     for (const bool uniform : {false, true}) {
       for (const std::int64_t code : {128, 12, 36, 24, 48}) {
@@ -53,16 +34,16 @@ TYPED_TEST(Quadratic, ConditionsAreMet) {
                      << n << " points, uniform " << uniform << ", code " << code);
         const Points<T> points(n, uniform);
         const std::vector<T>& x = points.x;
-        Task<T> task(points.partition, draw<T>(random, 3 * n), points.hint, n);
+        Task<T> task(points.partition, this->draw(3 * n), points.hint, n);
         std::vector<T> breaks = x;
         if (code == DfBoundaryQuadEndValue) {
-          task.describe(3, DfTypeDefault, code, draw<T>(random, 1));
+          task.describe(3, DfTypeDefault, code, this->draw(1));
           ASSERT_EQ(build(task), DfStatusOk);
         } else {
-          const std::vector<T> shifts = draw<T>(random, n);
+          const std::vector<T> shifts = this->draw(n);
           for (int i = 1; i < n; ++i) breaks[i] -= (x[i] - x[i - 1]) * (2 + shifts[i]) / 4;
           breaks.push_back(x.back());
-          ASSERT_EQ(buildSubbotin(task, code, draw<T>(random, 2), breaks), DfStatusOk);
+          ASSERT_EQ(buildSubbotin(task, code, this->draw(2), breaks), DfStatusOk);
         }
         for (int f = 0; f < 3; ++f) {
           const Built<T> spline(task, f, x, breaks);
@@ -73,7 +54,7 @@ TYPED_TEST(Quadratic, ConditionsAreMet) {
           } else {
             spline.expectEnds(code);
           }
-          expectInterpolated(task, f, spline);
+          spline.expectServed();
         }
       }
     }
@@ -143,7 +124,7 @@ TYPED_TEST(Quadratic, InterleavedValuesGiveTheSame) {
 
 TYPED_TEST(Quadratic, KnotsOutOfPlaceAreRefused) {
   using T = TypeParam;
-  constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
+  constexpr T kNaN = Drawing<T>::kNaN;
   constexpr T kOff = sizeof(T) == sizeof(double) ? 0x1p-40 : 0x1p-12;
   const struct {
     std::vector<T> knots;   // for the points 0, 1, 2
@@ -230,6 +211,14 @@ TYPED_TEST(Quadratic, RowsOfTheDefaultSplineAreTooShortForSubbotin) {
   task.describe(3, DfTypeDefault, 48, {1, 2}, {0, 0.5, 1.5, 2}, kListed);
   rud_df_kernel_iEditVal(task.handle, DfParamSplineType, DfTypeSubbotin);
   EXPECT_EQ(build(task), DfStatusNullCoeffs);
+  EXPECT_TRUE(isUntouched(task));
+}
+
+// Points in order never come to that.
+TYPED_TEST(Quadratic, AZeroPivotWritesNothing) {
+  using T = TypeParam;
+  Task<T> task({4, 1, 3, 0}, {0, 1, 0, 1});
+  EXPECT_EQ(buildSubbotin<T>(task, 12, {0, 0}), DfStatusSolveFailure);
   EXPECT_TRUE(isUntouched(task));
 }
 

@@ -13,11 +13,10 @@ namespace rud {
 namespace {
 
 template <class T>
-class Search : public testing::Test {
+class Search : public Drawing<T> {
  public:
   using E = Entries<T>;
-  static constexpr T kInf = std::numeric_limits<T>::infinity();
-  static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
+  using Drawing<T>::kInf;
 
   static std::int64_t expected(const std::vector<T>& x, T s) {
     return std::upper_bound(x.begin(), x.end(), s) - x.begin() - (s == x.back());
@@ -257,10 +256,8 @@ std::int32_t searchAll(const Task<T>& task, const std::vector<T>& at, std::int64
 
 TYPED_TEST(Search, ThreadsFindWhatOneThreadFinds) {
   using T = TypeParam;
-  std::mt19937 random(5);
   for (const int n : {50, 500}) {
-    std::vector<T> x = this->partition(n), at(20000);
-    for (T& site : at) site = x[0] + (x[n - 1] - x[0]) * (random() % 10000 / T(9999));
+    std::vector<T> x = this->partition(n), at = this->draw(20000, x[0], x[n - 1]);
     for (const std::int64_t hint : {0, int{DfSitesSorted}}) {
       if (hint) std::sort(at.begin(), at.end());
       for (const std::int64_t partitionHint : {0, 2, 4}) {
@@ -326,10 +323,8 @@ TYPED_TEST(Search, CellsHaveTheCallersWidth) {
 
 TYPED_TEST(Search, EqualStepsNeverPassTheirEnd) {
   using T = TypeParam;
-  std::mt19937 random(2);
-  std::uniform_real_distribution<T> within(0, 1);
   for (int round = 0; round < 1000; ++round) {
-    const T first = within(random), last = 2 + within(random);
+    const T first = this->draw(1, 0, 1)[0], last = this->draw(1, 2, 3)[0];
     const Task<T> task({first, (first + last) / 2, last}, {0, 0, 0});
     std::vector<std::int32_t> cells(2 + round);
     for (const auto& ends : {std::vector<T>{first, last}, {last, first}}) {

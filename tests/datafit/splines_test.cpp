@@ -1,6 +1,5 @@
 #include <cmath>
 #include <limits>
-#include <random>
 
 #include "tests/datafit/built.h"
 #include "tests/support/allocation.h"
@@ -29,10 +28,7 @@ const Kind<T> kCubics[] = {
 };
 
 template <class T>
-class Splines : public testing::Test {
- public:
-  static constexpr T kNaN = std::numeric_limits<T>::quiet_NaN();
-};
+class Splines : public Drawing<T> {};
 TYPED_TEST_SUITE(Splines, Precisions);
 
 // 2 - x + x^2 / 2 + x^3 / 4 up to a degree, and its derivatives.
@@ -91,6 +87,7 @@ void expectConditions(const Kind<T>& kind, const Built<T>& spline, std::int64_t 
                       const std::vector<T>& inner) {
   spline.expectValues();
   spline.expectEnds(code);
+  spline.expectServed();
   for (const int derivative : {1, 2}) {
     if (!kind.isNatural() && derivative != (kind.inner == kSecond ? 2 : 1)) continue;
     spline.expectJoins(derivative);
@@ -112,7 +109,6 @@ void expectConditions(const Kind<T>& kind, const Built<T>& spline, std::int64_t 
 // Whatever the data: values are met, the pieces join, and the ends do what was asked.
 TYPED_TEST(Splines, ConditionsAreMet) {
   using T = TypeParam;
-  std::mt19937 random(3);
   for (const auto& kind : kCubics<T>) {
     for (std::int64_t n = kind.leastPoints; n <= 8; ++n) {
       for (const bool uniform : {false, true}) {
@@ -121,11 +117,11 @@ TYPED_TEST(Splines, ConditionsAreMet) {
           SCOPED_TRACE(testing::Message() << kind.name << ", " << n << " points, uniform "
                                           << uniform << ", code " << code);
           const Points<T> points(n, uniform);
-          std::vector<T> y = draw<T>(random, 3 * n);
+          std::vector<T> y = this->draw(3 * n);
           for (int f = 0; code == 64 && f < 3; ++f) y[f * n + n - 1] = y[f * n];
           Task<T> task(points.partition, y, points.hint, n);
-          const std::vector<T> inner = draw<T>(random, kind.inner ? n - 2 : 0);
-          ASSERT_EQ(task.describe(4, 0, code, draw<T>(random, 2), inner), DfStatusOk);
+          const std::vector<T> inner = this->draw(kind.inner ? n - 2 : 0);
+          ASSERT_EQ(task.describe(4, 0, code, this->draw(2), inner), DfStatusOk);
           ASSERT_EQ(kind.build(task.handle, 0, 0, nullptr), DfStatusOk);
           for (int f = 0; f < 3; ++f) {
             expectConditions(kind, Built<T>(task, f, points.x, points.x), code, inner);
@@ -288,6 +284,10 @@ TYPED_TEST(Splines, NaturalSlopesAreAsWorkedByHand) {
       {{0, 1, 2, 3}, {0, 2, 16, 54}, 0, 12, DfStatusOk, {0, 4.2, 31.2, 27}},
       {{0, 1, 2}, {0, 1, 4}, 0, 1, DfStatusOk, {0, 2, 4}},
       {{0, 0.01, 1}, {0, 0.01, 1}, 0, 1, DfStatusOk, {1, 1, 1}},
+      // Two close points between two others: a line, and t^3 + t^2.
+      {{0.3, 1, 1.0001, 2.1}, {0.3, 1, 1.0001, 2.1}, 0, 1, DfStatusOk, {1, 1, 1, 1}},
+      {{-2, 0, 1e-9, 1}, {-4, 0, 1.000000001e-18, 2}, 0, 1, DfStatusOk, {8, 0, 2e-9, 5}},
+      {{-2, 0, 0.125, 1}, {-4, 0, 9. / 512, 2}, 0, 1, DfStatusOk, {8, 0, 19. / 64, 5}},
       {{0, 1, 3, 4, 6},
        {1, 2, 0, 3, 1},
        0,

@@ -708,6 +708,18 @@ TYPED_TEST(Basic, KnownAnswers) {
 }
 
 // After 2^24 observations in single precision a plain sum of ones stands still.
+// 41 times its reciprocal is below 1 in single precision, 49 times in double.
+TYPED_TEST(Basic, ObservationsWithoutWeightLeaveTheMeanAlone) {
+  using T = TypeParam;
+  for (const T weight : {41, 49}) {
+    Data<T> data = {1, std::vector<T>(4000, 1000), std::vector<T>(4000, 0)};
+    data.weights[0] = weight;
+    Task<T> task(data.p);
+    ASSERT_EQ(task.run(data, SsEstimateMean, SsMethodRunning), 0);
+    EXPECT_NEAR(task.outputs[kMean][0], 1000, 1000 * std::numeric_limits<T>::epsilon()) << weight;
+  }
+}
+
 TEST(BasicSingle, LongSeriesDoNotStandStill) {
   const struct {
     int portion;

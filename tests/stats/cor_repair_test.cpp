@@ -119,6 +119,8 @@ TYPED_TEST(CorRepair, FailsOnWhatIsNoNumber) {
       }
     }
   }
+  Repairing<T> overflowing(allEqual(3, std::numeric_limits<T>::max()));
+  EXPECT_EQ(overflowing.repair(), SsStatusCorEigenFailure);
 }
 
 TYPED_TEST(CorRepair, RefusesInOrderAndChangesNothing) {

@@ -7,6 +7,7 @@
 
 #include "tests/stats/data_set.h"
 #include "tests/support/allocation.h"
+#include "tests/support/widths.h"
 
 namespace rud {
 namespace {
@@ -72,6 +73,7 @@ TYPED_TEST(Mahalanobis, AgreesWithTheDefinitionAndHasTheSameBitsInEveryArrangeme
           << "p " << p << ", observation " << i;
     }
     for (const Form form : kForms) {
+      const LimitedWidth width(form.wideIntegers ? 16 : 64);
       Measuring<T> part(table, form);
       for (const auto& [first, end] : {std::pair{0, kN}, {5, 5}, {3, 42}, {kN - 1, kN}}) {
         for (const int lent : {0, 1, 2 * p - 1, 2 * p * kN}) {

@@ -143,7 +143,13 @@ TEST(MissingRegression, LeavesResidualsThatTheObservedCannotExplain) {
   const std::function<double(Table<double>&, int)> thirdVariables[] = {
       [](auto& t, int i) { return t.at(i, 2); }, [](auto&, int) { return 0; },
       [](auto& t, int i) { return 2 * t.at(i, 0); },
-      [](auto& t, int i) { return 0.3 * t.at(i, 0) - t.at(i, 4) + 1e-7 * t.at(i, 2); }};
+      [](auto& t, int i) { return 0.3 * t.at(i, 0) - t.at(i, 4) + 1e-7 * t.at(i, 2); },
+      // No pivot is very small, but little is left of the first variable by all others.
+      [](auto& t, int i) {
+        const double step = t.at(i, 1);
+        t.at(i, 1) = t.at(i, 0) + 1e-3 * step;
+        return step + 1e-3 * t.at(i, 2);
+      }};
   constexpr int kP = 5;
   for (const auto& third : thirdVariables) {
     Table<double> table = normalTable<double>(kP, 50);

@@ -138,6 +138,26 @@ TYPED_TEST(Outliers, DegenerateSearchesEnd) {
   }
 }
 
+TYPED_TEST(Outliers, AVariableThatAddsNothingDoesNoHarm) {
+  using T = TypeParam;
+  const std::function<T(T, T)> lastVariables[] = {[](T, T) { return T(7.3); },
+                                                  [](T x, T) { return x; },
+                                                  [](T x, T y) { return 1 - T(0.3) * x - y; }};
+  for (const auto& last : lastVariables) {
+    for (const int p : {3, 6}) {
+      for (int n = 400; n < 410; ++n) {
+        SCOPED_TRACE(testing::Message()
+                     << "case " << &last - lastVariables << ", " << p << " x " << n);
+        Table<T> table = contaminatedTable<T>(p, n, 20);
+        for (int i = 0; i < n; ++i) table.at(i, p - 1) = last(table.at(i, 0), table.at(i, 1));
+        const std::vector<T> marks = marksOf(table, {SsOutlierInitMedian, 0.01, 0});
+        for (int i = 0; i < n; i += 20) ASSERT_EQ(marks[i], 0) << i;
+        ASSERT_GT(std::count(marks.begin(), marks.end(), 1), 0.93 * n);
+      }
+    }
+  }
+}
+
 TYPED_TEST(Outliers, ValuesThatAreNotFiniteAreOutliers) {
   using T = TypeParam;
   Table<T> far = contaminatedTable<T>(3, 200, 10), wild = far;

@@ -209,6 +209,22 @@ TYPED_TEST(Pooled, GroupsWithoutWeightHaveNaNsAndStayOutOfThePool) {
   expectNear(none.results, {{nan}, {nan}, {nan}, {nan}}, 0);
 }
 
+// A place for every number up to the largest would take 16 GB.
+TYPED_TEST(Pooled, GroupNumbersMayLieFarApart) {
+  using T = TypeParam;
+  const Table<T> table = normalTable<T>(3, 100, true);
+  Grouping grouping = someGrouping(100, {0, 0, 0});
+  Pooling<T> close(table, grouping);
+  ASSERT_EQ(close.pool(SsEstimatePooledCovariance), SsStatusOk);
+  for (int& group : grouping.groups) group = 5 + group * 1000000000;
+  Pooling<T> apart(table, grouping);
+  apart.task->groupSelector = nullptr;
+  forEachFailingAllocation([&](int) {
+    const std::int32_t status = apart.pool(SsEstimatePooledCovariance);
+    EXPECT_TRUE(apart.results == (status == SsStatusNoMemory ? apart.blank : close.results));
+  });
+}
+
 TYPED_TEST(Pooled, OnlyTheRunningMeanPassesOverALeadingNegativeWeight) {
   using T = TypeParam;
   for (const auto& [n, mean] : {std::pair{kFew, 12.0 / 4}, {kFew + 1, 13.0 / 5}}) {

@@ -2,6 +2,7 @@
 
 #include "stats/order/quantiles.h"
 
+#include <cfenv>
 #include <numeric>
 
 #include "stats/order/quicksort.h"
@@ -143,6 +144,8 @@ TYPED_TEST(WeightedMedian, KnownAnswers) {
   } cases[] = {
       {{3, 1, 2}, {}, 0.5, 2},
       {{4, 3, 1, 2}, {}, 0.5, 2.5},
+      {{3, 1, 2}, {0.1, 0.1, 0.1}, 0.5, 2},  // equal weights whose sums are rounded
+      {{1, 2, 3, 4, 5, 6, 7, 8}, {0.1, 0.1, 0.1, 0, 0.1, 0.1, 0.1, 0}, 0.5, 4},
       {{0, 3}, {1, 3}, 0.5, 1},
       {{1, 2, 3, 8}, {1, 1, 0, 2}, 0.5, 5},  // met exactly; a weight of 0 follows
       {{1, 2, 3}, {1, 1, 2}, 0.5, 2},        // met exactly, n is odd
@@ -279,6 +282,13 @@ TYPED_TEST(AbsDeviations, MethodsAndEstimates) {
     EXPECT_EQ(set.results[1], c.ofMedian);
     EXPECT_FLOAT_EQ(set.results[3], c.ofMean);
   }
+}
+
+TYPED_TEST(AbsDeviations, SoundDataRaiseNoException) {
+  DeviationTask<TypeParam> set(normalTable<TypeParam>(2, 9));
+  std::feclearexcept(FE_ALL_EXCEPT);
+  ASSERT_EQ(set.compute(kBothDeviations), SsStatusOk);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO));
 }
 
 TYPED_TEST(AbsDeviations, RefusalsChangeNothing) {

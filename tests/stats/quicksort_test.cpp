@@ -19,6 +19,8 @@ void forEachPattern(Check check) {
       {"random", [&](int, int) { return draw(1 << 20) - 1000; }},
       {"sorted", [](int i, int) { return i; }},
       {"reversed", [](int i, int) { return -i; }},
+      {"sorted but for the last", [](int i, int n) { return (i + 1) % n; }},
+      {"reversed but for the last", [](int i, int n) { return -1 - (i + 1) % n; }},
       {"constant", [](int, int) { return 3; }},
       {"organ pipe", [](int i, int n) { return std::min(i, n - i); }},
       {"few values", [&](int, int) { return draw(4); }},

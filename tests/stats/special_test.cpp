@@ -3,6 +3,7 @@
 #include <quadmath.h>
 
 #include <cerrno>
+#include <thread>
 
 #include "tests/stats/matrices.h"
 #include "tests/support/control.h"
@@ -69,6 +70,14 @@ TEST(ChiSquare, EndsOfTheDomainAreReportedToNobody) {
   EXPECT_EQ(rud_qor_kernel_GetMode(), mode);
 }
 
+TEST(ChiSquare, LeavesAModeThatWasNeverSet) {
+  std::thread([] {
+    const std::uint32_t mode = rud_qor_kernel_GetMode();
+    __nepdChi2ICDF(3, 0.5);
+    EXPECT_EQ(rud_qor_kernel_GetMode(), mode);
+  }).join();
+}
+
 TEST(LogGamma, HasItsSpecialValuesUnderEveryControl) {
   constexpr double kLargest = 2.5599833278516383e305;
   const auto rounded = [](double x) { return std::pair(x, static_cast<double>(lgammaq(x))); };
@@ -126,6 +135,7 @@ TYPED_TEST(Covariance, RankTestShiftsOrRefuses) {
                {{2, 1}, {2, 1}},
                {{0, 0, 5}, {0.05, 0.05, 5.05}},
                {{4, -1, 2, 3}, {4.02, -0.98, 2.02, 3.02}},
+               {{1, nan}, {1, nan}, SsStatusRankEigenFailure},
                {{0, 0}, {0, 0}, SsStatusCovNotPositiveDefinite}};
   const auto matrix = [](const std::vector<T>& d) {
     return laidOut<T>(matrixOf(d.size(), [&](int i, int j) { return i == j ? d[i] : 0; }), 0);
@@ -143,22 +153,38 @@ TYPED_TEST(Covariance, RankTestShiftsOrRefuses) {
   EXPECT_EQ(this->testRank(2, notFinite), SsStatusRankEigenFailure);
 }
 
+TYPED_TEST(Covariance, RankTestDoesNotDependOnUnits) {
+  using T = TypeParam;
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    double units[12];
+    for (double& unit : units) unit = std::pow(byPrecision<T>(10, 3), random() % 11);
+    const auto before = laidOut<T>(
+        matrixOf(12, [&](int i, int j) { return units[i] * units[j] / (i == j ? 1 : 2); }), 0);
+    std::vector<T> a = before;
+    EXPECT_EQ(this->testRank(12, a), SsStatusOk);
+    ASSERT_EQ(a, before) << round;
+  }
+}
+
 // The inverse of the matrix r^|i - j| is tridiagonal.
 TYPED_TEST(Covariance, InvertsOneTriangleAtAnyScale) {
   using T = TypeParam;
-  const double r = 0.5, large = byPrecision<T>(1e200, 1e14);
+  const double r = 0.5, large = byPrecision<T>(1e100, 1e7), small = 0.1 / large;
   for (const int p : {2, 3, 4, 9}) {
-    for (const double scale : {1.0, large, 0.01 / large}) {
-      SCOPED_TRACE(testing::Message() << "p " << p << ", scale " << scale);
+    for (const auto& [even, odd] :
+         {std::pair(1.0, 1.0), {large, large}, {small, small}, {small, large}}) {
+      SCOPED_TRACE(testing::Message() << "p " << p << ", units " << even << " and " << odd);
+      const auto unit = [&](int i) { return (i + 1) * (i % 2 ? odd : even); };
       const auto triangle = [&](auto element) {
         return laidOut<T>(
             matrixOf(p, [&](int i, int j) { return j > i ? kUntouched : element(i, j); }), 0);
       };
       std::vector<T> a =
-          triangle([&](int i, int j) { return scale * (i + 1) * (j + 1) * std::pow(r, i - j); });
+          triangle([&](int i, int j) { return unit(i) * unit(j) * std::pow(r, i - j); });
       ASSERT_EQ(this->invert(p, a), SsStatusOk);
       const auto unscaled =
-          triangle([&](int i, int j) { return a[i * p + j] * scale * (i + 1) * (j + 1); });
+          triangle([&](int i, int j) { return a[i * p + j] * unit(i) * unit(j); });
       const auto expected = triangle([&](int i, int j) {
         const double diagonal = i == 0 || i == p - 1 ? 1 : 1 + r * r;
         return (i == j ? diagonal : i == j + 1 ? -r : 0) / (1 - r * r);
@@ -166,6 +192,15 @@ TYPED_TEST(Covariance, InvertsOneTriangleAtAnyScale) {
       EXPECT_TRUE(near(unscaled, expected, 8));
       EXPECT_EQ(a[1], kUntouched);
     }
+  }
+}
+
+TEST(Covariance3x3, TwoSmallEigenvaluesCostTheDigitsOfOne) {
+  const double c = 0.7, e = (c + 1e-10) - c;
+  auto a = laidOut<double>(matrixOf(3, [&](int i, int j) { return i == j ? c + e : c; }), 0);
+  ASSERT_EQ(__nepdInvCov(3, a.data()), SsStatusOk);
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j <= i; ++j) EXPECT_NEAR(a[i * 3 + j] * e, (i == j) - c / (3 * c + e), 1e-5);
   }
 }
 

@@ -1,3 +1,4 @@
+#include <cfenv>
 #include <numeric>
 
 #include "stats/order/stream_summary.h"
@@ -55,7 +56,7 @@ TYPED_TEST(StreamQuantiles, Segments) {
   } cases[] = {{0.3, 0, 7, 3},   {0.3, 1, 13, 6},  {0.3, 2, 27, 10},
                {0.1, 0, 20, 10}, {0.1, 1, 40, 20}, {0.1, 2, 80, byPrecision<T>(29, 30)}};
   for (const auto& c : cases) {
-    const Segment segment = Segment::numbered(c.number, c.accuracy);
+    const Segment segment = Segment::numbered(c.number, 0, c.accuracy);
     EXPECT_EQ(segment.length, c.length) << c.accuracy << ", " << c.number;
     EXPECT_EQ(segment.blockSize, c.blockSize) << c.accuracy << ", " << c.number;
   }
@@ -120,6 +121,22 @@ TYPED_TEST(StreamQuantiles, PortionsQueriesAndThreadsHaveNoEffect) {
     ASSERT_EQ(stream.feed(table.part(0, 0)), SsStatusOk);
     EXPECT_TRUE(sameBits(stream.quantiles, expected));
   });
+}
+
+// At this accuracy the first segment has 334 values, or 333 when rounding down.
+TYPED_TEST(StreamQuantiles, TheRoundingDirectionMayChangeBetweenPortions) {
+  using T = TypeParam;
+  const Table<T> table = oneTo<T>(1000);
+  for (const auto& [first, second] :
+       {std::pair{FE_UPWARD, FE_DOWNWARD}, {FE_DOWNWARD, FE_UPWARD}}) {
+    StreamTask<T> stream(1, 0.006);
+    std::fesetround(first);
+    EXPECT_EQ(stream.feed(table.part(0, 5)), SsStatusOk);
+    std::fesetround(second);
+    EXPECT_EQ(stream.feed(table.part(5, 1000)), SsStatusOk);
+    std::fesetround(FE_TONEAREST);
+    EXPECT_NEAR(stream.quantiles[2], 500, 6 + 7) << first;
+  }
 }
 
 TYPED_TEST(StreamQuantiles, WritesOnlyWhenAskedAndAble) {
@@ -206,6 +223,9 @@ TYPED_TEST(StreamQuantiles, CanBeginAgainAndEndsWithItsTask) {
   const std::int64_t blocks = liveBlocks();
   {
     StreamTask<T> stream(2, 0.1);
+    ThreadServices throwing = {};
+    throwing.run = [](std::int32_t, std::int32_t, void*, ThreadBody) { throw 1; };
+    EXPECT_THROW(stream.feed(normalTable<T>(2, 100), kAnswer, &throwing), int);
     ASSERT_EQ(stream.feed(normalTable<T>(2, 100)), SsStatusOk);
     __nepSQuantilesFreeBuffers(stream.task);
     __nepSQuantilesFreeBuffers(stream.task);

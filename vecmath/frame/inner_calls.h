@@ -11,10 +11,14 @@ namespace rud {
 // The thread's mode keeps subnormal numbers for as long as this lives: error callbacks may throw.
 class KeptDenormals {
  public:
+  // A field of 0 keeps them too, and could not be set back.
+  KeptDenormals() {
+    if (before_ & VecModeDenormalMask) rud_qor_kernel_SetMode(VecModeDenormalsKept);
+  }
   ~KeptDenormals() { rud_qor_kernel_SetMode(before_); }
 
  private:
-  std::uint32_t before_ = rud_qor_kernel_SetMode(VecModeDenormalsKept);
+  std::uint32_t before_ = rud_qor_kernel_GetMode();
 };
 
 // The places of a kernel table, for kernel(rud_qor_kernel_dLn_ttab, kSlotEP, n, a, r).
