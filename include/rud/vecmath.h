@@ -11,7 +11,8 @@
  *
  * The result array may be the argument array itself; other overlaps are not allowed. A count of 0
  * or less does nothing. Every element gets a result: what has no finite one becomes an infinity or
- * a NaN, and is reported the way the thread's mode says.
+ * a NaN. Errors are reported the way the thread's mode says; an overflow in real arithmetic, a real
+ * power or Hypot counts as none.
  *
  * Results and reports are the same on every processor, those of _qorsLinearFrac aside. Exceptions
  * may be unmasked: for finite arguments with a finite result, and for quiet NaNs, a real function
@@ -108,7 +109,7 @@ enum {
   ERRMODE_DEFAULT = ERRMODE_ERRNO | ERRMODE_EXCEPT | ERRMODE_CALLBACK,
 
   VecModeDenormalMask = 0x3C0000,
-  VecModeDenormalsFlushed = 0x280000, /* subnormal numbers count as 0 and become 0 */
+  VecModeDenormalsFlushed = 0x280000, /* subnormal numbers may count as 0 and become 0 */
   VecModeDenormalsKept = 0x140000,
 
   VecModeDefault = HA | ERRMODE_DEFAULT

@@ -8,6 +8,7 @@
 #include <functional>
 #include <limits>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "tests/support/elements.h"
@@ -68,6 +69,16 @@ std::vector<T> spread(T first, T last, int count, unsigned seed = 1) {
     const auto offset =
         static_cast<BitsOf<T>>((i + static_cast<long double>(within(random))) * step);
     values.push_back(fromBits<T>(std::min(low + offset, high) | sign));
+  }
+  return values;
+}
+
+// So many from each of several ranges: spread<double>({{1, 2}, {-1, -1e300}}, 1000).
+template <class T>
+std::vector<T> spread(std::initializer_list<std::pair<T, T>> ranges, int count) {
+  std::vector<T> values;
+  for (const auto& [first, last] : ranges) {
+    for (const T x : spread(first, last, count)) values.push_back(x);
   }
   return values;
 }

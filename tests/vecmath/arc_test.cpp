@@ -2,15 +2,13 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/control.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 // Arguments of both signs; the ends are among them.
 template <class T>
@@ -110,48 +108,37 @@ TEST(Arc, ResultsAreOdd) {
 
 TEST(Arc, SpecialArguments) {
   constexpr int kDomain = VecStatusDomain;
-  const struct {
-    double x;
-    Result<double> asin, acos, atan;
-  } cases[] = {
-      {0, {0}, {M_PI_2}, {0}},
-      {-0.0, {-0.0}, {M_PI_2}, {-0.0}},
-      {5e-324, {5e-324}, {M_PI_2}, {5e-324}},
-      {1e-160, {1e-160}, {M_PI_2}, {1e-160}},
-      {1, {M_PI_2}, {0}, {M_PI_4}},
-      {-1, {-M_PI_2}, {M_PI}, {-M_PI_4}},
-      {1.0000000000000002, {NAN, kDomain}, {NAN, kDomain}, {0.7853981633974484}},
-      {1e300, {NAN, kDomain}, {NAN, kDomain}, {M_PI_2}},
-      {kInf, {NAN, kDomain}, {NAN, kDomain}, {M_PI_2}},
-      {-kInf, {NAN, kDomain}, {NAN, kDomain}, {-M_PI_2}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(run(_qordAsin, c.x), c.asin) << c.x;
-    EXPECT_EQ(run(_qordAcos, c.x), c.acos) << c.x;
-    EXPECT_EQ(run(_qordAtan, c.x), c.atan) << c.x;
-  }
+  expectResults({_qordAsin, _qordAcos, _qordAtan},
+                {
+                    {0, {0}, {M_PI_2}, {0}},
+                    {-0.0, {-0.0}, {M_PI_2}, {-0.0}},
+                    {5e-324, {5e-324}, {M_PI_2}, {5e-324}},
+                    {1e-160, {1e-160}, {M_PI_2}, {1e-160}},
+                    {1, {M_PI_2}, {0}, {M_PI_4}},
+                    {-1, {-M_PI_2}, {M_PI}, {-M_PI_4}},
+                    {1.0000000000000002, {NAN, kDomain}, {NAN, kDomain}, {0.7853981633974484}},
+                    {1e300, {NAN, kDomain}, {NAN, kDomain}, {M_PI_2}},
+                    {kInf, {NAN, kDomain}, {NAN, kDomain}, {M_PI_2}},
+                    {-kInf, {NAN, kDomain}, {NAN, kDomain}, {-M_PI_2}},
+                    {NAN, {NAN}, {NAN}, {NAN}},
+                });
 
   constexpr float kRight = 1.57079637f, kHalfTurn = 3.14159274f;
-  const struct {
-    float x;
-    Result<float> asin, acos, atan;
-  } singleCases[] = {
-      {0, {0}, {kRight}, {0}},
-      {-0.0f, {-0.0f}, {kRight}, {-0.0f}},
-      {1e-45f, {1e-45f}, {kRight}, {1e-45f}},
-      {1e-22f, {1e-22f}, {kRight}, {1e-22f}},
-      {1, {kRight}, {0}, {0.785398185f}},
-      {-1, {-kRight}, {kHalfTurn}, {-0.785398185f}},
-      {1.0000001f, {NAN, kDomain}, {NAN, kDomain}, {0.785398245f}},
-      {kInfS, {NAN, kDomain}, {NAN, kDomain}, {kRight}},
-      {-kInfS, {NAN, kDomain}, {NAN, kDomain}, {-kRight}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : singleCases) {
-    for (const auto entry : {_qorsAsin, _qorsAsin_21}) EXPECT_EQ(run(entry, c.x), c.asin) << c.x;
-    for (const auto entry : {_qorsAcos, _qorsAcos_21}) EXPECT_EQ(run(entry, c.x), c.acos) << c.x;
-    EXPECT_EQ(run(_qorsAtan, c.x), c.atan) << c.x;
+  for (const auto& [asin, acos] :
+       {std::pair{&_qorsAsin, &_qorsAcos}, {_qorsAsin_21, _qorsAcos_21}}) {
+    expectResults({asin, acos, _qorsAtan},
+                  {
+                      {0, {0}, {kRight}, {0}},
+                      {-0.0f, {-0.0f}, {kRight}, {-0.0f}},
+                      {1e-45f, {1e-45f}, {kRight}, {1e-45f}},
+                      {1e-22f, {1e-22f}, {kRight}, {1e-22f}},
+                      {1, {kRight}, {0}, {0.785398185f}},
+                      {-1, {-kRight}, {kHalfTurn}, {-0.785398185f}},
+                      {1.0000001f, {NAN, kDomain}, {NAN, kDomain}, {0.785398245f}},
+                      {kInfS, {NAN, kDomain}, {NAN, kDomain}, {kRight}},
+                      {-kInfS, {NAN, kDomain}, {NAN, kDomain}, {-kRight}},
+                      {NAN, {NAN}, {NAN}, {NAN}},
+                  });
   }
 }
 

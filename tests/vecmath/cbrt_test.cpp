@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
@@ -7,8 +8,8 @@
 namespace rud {
 namespace {
 
-constexpr double kInf = kInfinity<double>, kMax = 0x1.fffffffffffffp1023;
-constexpr float kInfS = kInfinity<float>, kMaxS = 0x1.fffffep127f;
+constexpr double kMax = 0x1.fffffffffffffp1023;
+constexpr float kMaxS = 0x1.fffffep127f;
 
 Quad inverseCbrt(Quad x) { return 1 / cbrtq(x); }
 Quad power2o3(Quad x) { return cbrtq(x) * cbrtq(x); }
@@ -44,49 +45,33 @@ TEST(Cbrt, CubesAreExact) {
 }
 
 TEST(Cbrt, SpecialArguments) {
-  using Double = Result<double>;
-  const struct {
-    double x;
-    Double root, inverse, power;
-  } cases[] = {
-      {0, {0}, {kInf, VecStatusSingularity}, {0}},
-      {-0.0, {-0.0}, {-kInf, VecStatusSingularity}, {-0.0}},
-      {-0x1p-1074, {-0x1p-358}, {-0x1p358}, {0x1p-716}},
-      {kInf, {kInf}, {0}, {kInf}},
-      {-kInf, {-kInf}, {-0.0}, {kInf}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(run(_qordCbrt, c.x), c.root) << c.x;
-    EXPECT_EQ(run(_qordInvCbrt, c.x), c.inverse) << c.x;
-    EXPECT_EQ(run(_qordPow2o3, c.x), c.power) << c.x;
-  }
+  expectResults({_qordCbrt, _qordInvCbrt, _qordPow2o3},
+                {
+                    {0, {0}, {kInf, VecStatusSingularity}, {0}},
+                    {-0.0, {-0.0}, {-kInf, VecStatusSingularity}, {-0.0}},
+                    {-0x1p-1074, {-0x1p-358}, {-0x1p358}, {0x1p-716}},
+                    {kInf, {kInf}, {0}, {kInf}},
+                    {-kInf, {-kInf}, {-0.0}, {kInf}},
+                    {NAN, {NAN}, {NAN}, {NAN}},
+                });
 
-  using Single = Result<float>;
-  const struct {
-    float x;
-    Single root, inverse, power;
-  } singleCases[] = {
-      {0, {0}, {kInfS, VecStatusSingularity}, {0}},
-      {-0.0f, {-0.0f}, {-kInfS, VecStatusSingularity}, {0}},
-      {-0x1p-147f, {-0x1p-49f}, {-0x1p49f}, {0x1p-98f}},
-      {kInfS, {kInfS}, {0}, {kInfS}},
-      {-kInfS, {-kInfS}, {-0.0f}, {kInfS}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : singleCases) {
-    EXPECT_EQ(run(_qorsCbrt, c.x), c.root) << c.x;
-    EXPECT_EQ(run(_qorsInvCbrt, c.x), c.inverse) << c.x;
-    EXPECT_EQ(run(_qorsPow2o3, c.x), c.power) << c.x;
-  }
+  expectResults({_qorsCbrt, _qorsInvCbrt, _qorsPow2o3},
+                {
+                    {0, {0}, {kInfS, VecStatusSingularity}, {0}},
+                    {-0.0f, {-0.0f}, {-kInfS, VecStatusSingularity}, {0}},
+                    {-0x1p-147f, {-0x1p-49f}, {-0x1p49f}, {0x1p-98f}},
+                    {kInfS, {kInfS}, {0}, {kInfS}},
+                    {-kInfS, {-kInfS}, {-0.0f}, {kInfS}},
+                    {NAN, {NAN}, {NAN}, {NAN}},
+                });
 
   // The power 2/3 follows the mode, the roots take subnormal numbers as they are.
   const FlushedDenormals flushed;
-  EXPECT_EQ(run(_qordCbrt, 0x1p-1074), Double{0x1p-358});
-  EXPECT_EQ(run(_qorsCbrt, 0x1p-147f), Single{0x1p-49f});
-  EXPECT_EQ(run(_qorsInvCbrt, 0x1p-147f), Single{0x1p49f});
-  EXPECT_EQ(run(_qordPow2o3, -0x1p-1074), Double{0});
-  EXPECT_EQ(run(_qorsPow2o3, -0x1p-147f), Single{0});
+  EXPECT_EQ(run(_qordCbrt, 0x1p-1074), Result<double>{0x1p-358});
+  EXPECT_EQ(run(_qorsCbrt, 0x1p-147f), Result<float>{0x1p-49f});
+  EXPECT_EQ(run(_qorsInvCbrt, 0x1p-147f), Result<float>{0x1p49f});
+  EXPECT_EQ(run(_qordPow2o3, -0x1p-1074), Result<double>{0});
+  EXPECT_EQ(run(_qorsPow2o3, -0x1p-147f), Result<float>{0});
 }
 
 TEST(Cbrt, InverseReportsZeros) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
@@ -9,8 +10,6 @@
 namespace rud {
 namespace {
 
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 constexpr double kLast = -0x1.33e21dc3f3bd7p+5;  // the last argument with a result above 0
 constexpr float kLastS = -14.170185f;
 
@@ -37,47 +36,39 @@ TEST(CdfNorm, StaysWithinItsErrorBounds) {
 }
 
 TEST(CdfNorm, ReportsWhatLiesBelowTheLastResult) {
-  const struct {
-    double x;
-    Result<double> result;
-  } cases[] = {
-      {0, {0.5}},
-      {-0.0, {0.5}},
-      {1, {0.8413447460685429}},
-      {-1, {0.15865525393145705}},
-      {9, {1}},
-      {1e300, {1}},
-      {kInf, {1}},
-      {-kInf, {0}},
-      {kLast, {5e-324}},
-      {std::nextafter(kLast, -kInf), {0, VecStatusUnderflow}},
-      {-1e300, {0, VecStatusUnderflow}},
-      {NAN, {NAN}},
-  };
   for (const auto entry : {_qordCdfNorm_50, _qordCdfNorm, _qordCdfNorm_26}) {
-    for (const auto& c : cases) EXPECT_EQ(run(entry, c.x), c.result) << c.x;
+    expectResults({entry}, {
+                               {0, {0.5}},
+                               {-0.0, {0.5}},
+                               {1, {0.8413447460685429}},
+                               {-1, {0.15865525393145705}},
+                               {9, {1}},
+                               {1e300, {1}},
+                               {kInf, {1}},
+                               {-kInf, {0}},
+                               {kLast, {5e-324}},
+                               {std::nextafter(kLast, -kInf), {0, VecStatusUnderflow}},
+                               {-1e300, {0, VecStatusUnderflow}},
+                               {NAN, {NAN}},
+                           });
   }
   EXPECT_EQ(run(_qordCdfNorm, 1.96).value, 0.9750021048517795);
   EXPECT_EQ(run(_qordCdfNorm, -38.0).value, 0x0.00000037b23b8p-1022);
 
-  const struct {
-    float x;
-    Result<float> result;
-  } singleCases[] = {
-      {0, {0.5}},
-      {-0.0f, {0.5}},
-      {-1, {0.158655256f}},
-      {5.5, {1}},
-      {kInfS, {1}},
-      {-kInfS, {0}},
-      {-14.1640625f, {0x1p-149f}},
-      {kLastS, {0x1p-149f}},
-      {std::nextafter(kLastS, -kInfS), {0, VecStatusUnderflow}},
-      {-1e30f, {0, VecStatusUnderflow}},
-      {NAN, {NAN}},
-  };
   for (const auto entry : {_qorsCdfNorm_21, _qorsCdfNorm, _qorsCdfNorm_11}) {
-    for (const auto& c : singleCases) EXPECT_EQ(run(entry, c.x), c.result) << c.x;
+    expectResults({entry}, {
+                               {0, {0.5}},
+                               {-0.0f, {0.5}},
+                               {-1, {0.158655256f}},
+                               {5.5, {1}},
+                               {kInfS, {1}},
+                               {-kInfS, {0}},
+                               {-14.1640625f, {0x1p-149f}},
+                               {kLastS, {0x1p-149f}},
+                               {std::nextafter(kLastS, -kInfS), {0, VecStatusUnderflow}},
+                               {-1e30f, {0, VecStatusUnderflow}},
+                               {NAN, {NAN}},
+                           });
   }
   // Just before the last result: 0 but for enhanced performance.
   EXPECT_EQ(run(_qorsCdfNorm, -14.167f), Result<float>{0});

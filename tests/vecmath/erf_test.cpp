@@ -2,15 +2,13 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 TEST(Erf, StaysWithinItsErrorBounds) {
   EXPECT_WITHIN(0.502, worstError<double>(_qordErf, erfq, spread(5e-324, 0x1p-901, 20000)));
@@ -61,47 +59,40 @@ TEST(Erfc, StaysWithinItsErrorBounds) {
 }
 
 TEST(Erfc, ReportsOnlyUnderflow) {
-  const struct {
-    double x;
-    Result<double> result;
-  } cases[] = {
-      {0, {1}},
-      {-0.0, {1}},
-      {1e-20, {1}},
-      {5e-324, {1}},
-      {-1e-20, {1}},
-      {0x1.a8b12fc6e4891p+4, {0x1.0000000000332p-1022}},
-      {0x1.a8b12fc6e4892p+4, {0x0.fffffffffffe0p-1022, VecStatusUnderflow}},
-      {27, {0x0.0000000019e0fp-1022, VecStatusUnderflow}},
-      {0x1.b39dcfffffff0p+4, {0, VecStatusUnderflow}},
-      {0x1.b39ddp+4, {0, VecStatusUnderflow}},
-      {1e300, {0, VecStatusUnderflow}},
-      {-30, {2}},
-      {-1e300, {2}},
-      {kInf, {0}},
-      {-kInf, {2}},
-      {NAN, {NAN}},
-  };
-  for (const auto& c : cases) EXPECT_EQ(run(_qordErfc, c.x), c.result) << c.x;
+  expectResults({_qordErfc},
+                {
+                    {0, {1}},
+                    {-0.0, {1}},
+                    {1e-20, {1}},
+                    {5e-324, {1}},
+                    {-1e-20, {1}},
+                    {0x1.a8b12fc6e4891p+4, {0x1.0000000000332p-1022}},
+                    {0x1.a8b12fc6e4892p+4, {0x0.fffffffffffe0p-1022, VecStatusUnderflow}},
+                    {27, {0x0.0000000019e0fp-1022, VecStatusUnderflow}},
+                    {0x1.b39dcfffffff0p+4, {0, VecStatusUnderflow}},
+                    {0x1.b39ddp+4, {0, VecStatusUnderflow}},
+                    {1e300, {0, VecStatusUnderflow}},
+                    {-30, {2}},
+                    {-1e300, {2}},
+                    {kInf, {0}},
+                    {-kInf, {2}},
+                    {NAN, {NAN}},
+                });
 
-  const struct {
-    float x;
-    Result<float> result;
-  } singleCases[] = {
-      {0, {1}},
-      {0x1p-28f, {1}},
-      {9.1945486f, {0x1.000106p-126f}},
-      {9.1945496f, {0x1.ffffbcp-127f, VecStatusUnderflow}},
-      {10.054194f, {0x1p-149f, VecStatusUnderflow}},
-      {10.054195f, {0, VecStatusUnderflow}},
-      {1e30f, {0, VecStatusUnderflow}},
-      {-3.8325067f, {2}},
-      {-1e30f, {2}},
-      {kInfS, {0}},
-      {-kInfS, {2}},
-      {NAN, {NAN}},
-  };
-  for (const auto& c : singleCases) EXPECT_EQ(run(_qorsErfc, c.x), c.result) << c.x;
+  expectResults({_qorsErfc}, {
+                                 {0, {1}},
+                                 {0x1p-28f, {1}},
+                                 {9.1945486f, {0x1.000106p-126f}},
+                                 {9.1945496f, {0x1.ffffbcp-127f, VecStatusUnderflow}},
+                                 {10.054194f, {0x1p-149f, VecStatusUnderflow}},
+                                 {10.054195f, {0, VecStatusUnderflow}},
+                                 {1e30f, {0, VecStatusUnderflow}},
+                                 {-3.8325067f, {2}},
+                                 {-1e30f, {2}},
+                                 {kInfS, {0}},
+                                 {-kInfS, {2}},
+                                 {NAN, {NAN}},
+                             });
 
   Reports reports;
   const FlushedDenormals mode;

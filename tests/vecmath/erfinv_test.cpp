@@ -2,15 +2,13 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 // The z with erf(z) = x and erfc(z) = e = 1 - x, from a close one by a step of Newton's method.
 Quad inverse(Quad x, Quad e, Quad z) {

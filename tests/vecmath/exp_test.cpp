@@ -2,15 +2,13 @@
 
 #include <cmath>
 
-#include "tests/support/control.h"
+#include "tests/support/cases.h"
+#include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 TEST(Exp, StaysWithinItsErrorBounds) {
   for (const double sign : {-1.0, 1.0}) {
@@ -28,65 +26,39 @@ TEST(Exp, StaysWithinItsErrorBounds) {
 }
 
 TEST(Exp, ReportsWhatLeavesTheRange) {
-  const struct {
-    double x;
-    Result<double> result;
-  } cases[] = {
-      {0, {1}},
-      {-0.0, {1}},
-      {5e-324, {1}},
-      {1, {2.718281828459045}},
-      {709.782712893384, {0x1.fffffffffff2ap+1023}},
-      {709.7827128933841, {kInf, VecStatusOverflow}},
-      {-708.3964185322641, {0x1.000000000007cp-1022}},
-      {-708.3964185322642, {0x0.ffffffffffe7cp-1022, VecStatusUnderflow}},
-      {-745.1332191019411, {5e-324, VecStatusUnderflow}},
-      {-745.1332191019412, {0, VecStatusUnderflow}},
-      {-1000, {0, VecStatusUnderflow}},
-      {kInf, {kInf}},
-      {-kInf, {0}},
-      {NAN, {NAN}},
-  };
-  for (const auto& c : cases) EXPECT_EQ(run(_qordExp, c.x), c.result) << c.x;
+  expectResults({_qordExp}, {
+                                {0, {1}},
+                                {-0.0, {1}},
+                                {5e-324, {1}},
+                                {1, {2.718281828459045}},
+                                {709.782712893384, {0x1.fffffffffff2ap+1023}},
+                                {709.7827128933841, {kInf, VecStatusOverflow}},
+                                {-708.3964185322641, {0x1.000000000007cp-1022}},
+                                {-708.3964185322642, {0x0.ffffffffffe7cp-1022, VecStatusUnderflow}},
+                                {-745.1332191019411, {5e-324, VecStatusUnderflow}},
+                                {-745.1332191019412, {0, VecStatusUnderflow}},
+                                {-1000, {0, VecStatusUnderflow}},
+                                {kInf, {kInf}},
+                                {-kInf, {0}},
+                                {NAN, {NAN}},
+                            });
 
-  const struct {
-    float x;
-    Result<float> result;
-  } singleCases[] = {
-      {0, {1}},
-      {88.72283f, {0x1.ffff08p+127f}},
-      {88.72284f, {kInfS, VecStatusOverflow}},
-      {-87.33654f, {0x1.00004cp-126f}},
-      {-104, {0, VecStatusUnderflow}},
-      {-103.97208f, {0x1p-149f, VecStatusUnderflow}},
-      {kInfS, {kInfS}},
-      {-kInfS, {0}},
-      {NAN, {NAN}},
-  };
-  for (const auto& c : singleCases) EXPECT_EQ(run(_qorsExp, c.x), c.result) << c.x;
+  expectResults({_qorsExp}, {
+                                {0, {1}},
+                                {88.72283f, {0x1.ffff08p+127f}},
+                                {88.72284f, {kInfS, VecStatusOverflow}},
+                                {-87.33654f, {0x1.00004cp-126f}},
+                                {-104, {0, VecStatusUnderflow}},
+                                {-103.97208f, {0x1p-149f, VecStatusUnderflow}},
+                                {kInfS, {kInfS}},
+                                {-kInfS, {0}},
+                                {NAN, {NAN}},
+                            });
 }
 
 TEST(Exp, EveryLengthAndPlaceGivesTheSameValues) {
-  std::vector<double> x = {1, 710, -2, -1000, 0.5, NAN, 3, -709, 4};
-  std::vector<float> xs = {1, 89, -2, -104, 0.5, NAN, 3, -88, 4};
-  for (std::size_t n = 0; n <= x.size(); ++n) {
-    std::vector<double> y(n + 1, 7);
-    std::vector<float> ys(n + 1, 7);
-    Reports reports;
-    _qordExp(static_cast<int>(n), x.data(), y.data());
-    _qorsExp(static_cast<int>(n), xs.data(), ys.data());
-    for (std::size_t i = 0; i < n; ++i) {
-      EXPECT_EQ(Result<double>{y[i]}, Result<double>{run(_qordExp, x[i]).value})
-          << i << " of " << n;
-      EXPECT_EQ(Result<float>{ys[i]}, Result<float>{run(_qorsExp, xs[i]).value})
-          << i << " of " << n;
-    }
-    EXPECT_EQ(y[n], 7) << "overrun";
-    EXPECT_EQ(ys[n], 7) << "overrun";
-  }
-  double untouched = 7;
-  _qordExp(-1, x.data(), &untouched);
-  EXPECT_EQ(untouched, 7);
+  expectSameAtEveryLength(_qordExp, {1, 710, -2, -1000, 0.5, NAN, 3, -709, 4});
+  expectSameAtEveryLength(_qorsExp, {1, 89, -2, -104, 0.5, NAN, 3, -88, 4});
 }
 
 TEST(Exp, CallersControlNeitherCountsNorChanges) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
@@ -9,17 +10,17 @@
 namespace rud {
 namespace {
 
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
-
 TEST(Expm1, StaysWithinItsErrorBounds) {
-  const struct {
-    double first, last;
-  } ranges[] = {{-5e-324, -0x1p-10}, {-0x1p-10, -0x1p-5}, {-0x1p-5, -1000}, {5e-324, 0x1p-10},
-                {0x1p-10, 0x1p-5},   {0x1p-5, 34},        {34, 45},         {45, 709.7}};
-  for (const auto& [first, last] : ranges) {
-    EXPECT_WITHIN(0.52, worstError<double>(_qordExpm1, expm1q, spread(first, last, 50000)));
-  }
+  const auto x = spread<double>({{-5e-324, -0x1p-10},
+                                 {-0x1p-10, -0x1p-5},
+                                 {-0x1p-5, -1000},
+                                 {5e-324, 0x1p-10},
+                                 {0x1p-10, 0x1p-5},
+                                 {0x1p-5, 34},
+                                 {34, 45},
+                                 {45, 709.7}},
+                                50000);
+  EXPECT_WITHIN(0.52, worstError<double>(_qordExpm1, expm1q, x));
   EXPECT_WITHIN(0.51,
                 worstError<double>(_qordExpm1, expm1q, spread(709.7, 709.782712893384, 5000)));
   EXPECT_WITHIN(0.51, worstError<float>(_qorsExpm1, expm1q, spread(1e-45f, 88.72283f, 100000)));
@@ -27,39 +28,31 @@ TEST(Expm1, StaysWithinItsErrorBounds) {
 }
 
 TEST(Expm1, ReportsOverflowOnly) {
-  const struct {
-    double x;
-    Result<double> result;
-  } cases[] = {
-      {0, {0}},
-      {-0.0, {-0.0}},
-      {1, {1.7182818284590453}},
-      {-1, {-0.6321205588285577}},
-      {36.5, {7108019154642243}},
-      {709.782712893384, {0x1.fffffffffff2ap+1023}},
-      {709.7827128933841, {kInf, VecStatusOverflow}},
-      {-50, {-1}},
-      {-1e300, {-1}},
-      {kInf, {kInf}},
-      {-kInf, {-1}},
-      {NAN, {NAN}},
-  };
-  for (const auto& c : cases) EXPECT_EQ(run(_qordExpm1, c.x), c.result) << c.x;
+  expectResults({_qordExpm1}, {
+                                  {0, {0}},
+                                  {-0.0, {-0.0}},
+                                  {1, {1.7182818284590453}},
+                                  {-1, {-0.6321205588285577}},
+                                  {36.5, {7108019154642243}},
+                                  {709.782712893384, {0x1.fffffffffff2ap+1023}},
+                                  {709.7827128933841, {kInf, VecStatusOverflow}},
+                                  {-50, {-1}},
+                                  {-1e300, {-1}},
+                                  {kInf, {kInf}},
+                                  {-kInf, {-1}},
+                                  {NAN, {NAN}},
+                              });
 
-  const struct {
-    float x;
-    Result<float> result;
-  } singleCases[] = {
-      {0, {0}},
-      {-0.0f, {-0.0f}},
-      {88.72283f, {0x1.ffff08p+127f}},
-      {88.72284f, {kInfS, VecStatusOverflow}},
-      {-50, {-1}},
-      {kInfS, {kInfS}},
-      {-kInfS, {-1}},
-      {NAN, {NAN}},
-  };
-  for (const auto& c : singleCases) EXPECT_EQ(run(_qorsExpm1, c.x), c.result) << c.x;
+  expectResults({_qorsExpm1}, {
+                                  {0, {0}},
+                                  {-0.0f, {-0.0f}},
+                                  {88.72283f, {0x1.ffff08p+127f}},
+                                  {88.72284f, {kInfS, VecStatusOverflow}},
+                                  {-50, {-1}},
+                                  {kInfS, {kInfS}},
+                                  {-kInfS, {-1}},
+                                  {NAN, {NAN}},
+                              });
 }
 
 TEST(Expm1, EveryLengthAndPlaceGivesTheSameValues) {

@@ -2,15 +2,13 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 // |Gamma(-y)| Gamma(1 + y)
 Quad reflection(Quad x) { return M_PIq / fabsq(sinq(M_PIq * (x - rintq(x)))); }
@@ -33,23 +31,34 @@ Quad exactGamma(Quad x) {
 }
 
 TEST(LnGamma, StaysWithinItsErrorBounds) {
-  const struct {
-    double first, last;
-  } ranges[] = {
-      {5e-324, 0x1p-1022}, {0x1p-1022, 0.06}, {0.06, 0.99},      {0.99, 1.01},
-      {1.01, 1.99},        {1.99, 2.01},      {2.01, 255},       {255, 300},
-      {300, 2.559e305},    {-5e-324, -0.5},   {-0.5, -1.999},    {-2.01, -4.99},
-      {-5.01, -18.99},     {-19.01, -254.99}, {-255.1, -256.99}, {-257.1, -4503599627370495.5}};
-  for (const auto& [first, last] : ranges) {
-    EXPECT_WITHIN(0.55, worstError<double>(_qordLGamma, exactLnGamma, spread(first, last, 10000)));
-  }
-  const struct {
-    float first, last;
-  } singleRanges[] = {{1e-45f, 0.06f},  {0.06f, 0.99f}, {0.99f, 2.01f}, {2.01f, 300},
-                      {300, 4.085e36f}, {-1e-45f, -2},  {-2, -5},       {-5, -8388607.5f}};
-  for (const auto& [first, last] : singleRanges) {
-    EXPECT_WITHIN(0.51, worstError<float>(_qorsLGamma, exactLnGamma, spread(first, last, 10000)));
-  }
+  const auto x = spread<double>({{5e-324, 0x1p-1022},
+                                 {0x1p-1022, 0.06},
+                                 {0.06, 0.99},
+                                 {0.99, 1.01},
+                                 {1.01, 1.99},
+                                 {1.99, 2.01},
+                                 {2.01, 255},
+                                 {255, 300},
+                                 {300, 2.559e305},
+                                 {-5e-324, -0.5},
+                                 {-0.5, -1.999},
+                                 {-2.01, -4.99},
+                                 {-5.01, -18.99},
+                                 {-19.01, -254.99},
+                                 {-255.1, -256.99},
+                                 {-257.1, -4503599627370495.5}},
+                                10000);
+  EXPECT_WITHIN(0.55, worstError<double>(_qordLGamma, exactLnGamma, x));
+  const auto xs = spread<float>({{1e-45f, 0.06f},
+                                 {0.06f, 0.99f},
+                                 {0.99f, 2.01f},
+                                 {2.01f, 300},
+                                 {300, 4.085e36f},
+                                 {-1e-45f, -2},
+                                 {-2, -5},
+                                 {-5, -8388607.5f}},
+                                10000);
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsLGamma, exactLnGamma, xs));
 }
 
 // Results there are the difference of numbers that are much larger.
@@ -75,90 +84,72 @@ TEST(LnGamma, StaysWithinItsErrorBoundsNearEveryZero) {
 }
 
 TEST(Gamma, StaysWithinItsErrorBounds) {
-  const struct {
-    double first, last;
-  } ranges[] = {{0x1.00001p-1024, 0x1p-1020},
-                {0x1p-1020, 0.06},
-                {0.06, 20},
-                {20, 171.6},
-                {171.6, 0x1.573fae561f647p+7},
-                {-0x1.00001p-1024, -0.5},
-                {-0.5, -3.99},
-                {-4.01, -20.99},
-                {-21.01, -169.99},
-                {-170.01, -184.99}};
-  for (const auto& [first, last] : ranges) {
-    EXPECT_WITHIN(0.55, worstError<double>(_qordTGamma, exactGamma, spread(first, last, 10000)));
-  }
-  const struct {
-    float first, last;
-  } singleRanges[] = {{0x1.00001p-128f, 0.06f},
-                      {0.06f, 35.040096f},
-                      {-0x1.00001p-128f, -0.5f},
-                      {-0.5f, -4.99f},
-                      {-5.01f, -42.99f}};
-  for (const auto& [first, last] : singleRanges) {
-    EXPECT_WITHIN(0.51, worstError<float>(_qorsTGamma, exactGamma, spread(first, last, 10000)));
-  }
+  const auto x = spread<double>({{0x1.00001p-1024, 0x1p-1020},
+                                 {0x1p-1020, 0.06},
+                                 {0.06, 20},
+                                 {20, 171.6},
+                                 {171.6, 0x1.573fae561f647p+7},
+                                 {-0x1.00001p-1024, -0.5},
+                                 {-0.5, -3.99},
+                                 {-4.01, -20.99},
+                                 {-21.01, -169.99},
+                                 {-170.01, -184.99}},
+                                10000);
+  EXPECT_WITHIN(0.55, worstError<double>(_qordTGamma, exactGamma, x));
+  const auto xs = spread<float>({{0x1.00001p-128f, 0.06f},
+                                 {0.06f, 35.040096f},
+                                 {-0x1.00001p-128f, -0.5f},
+                                 {-0.5f, -4.99f},
+                                 {-5.01f, -42.99f}},
+                                10000);
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsTGamma, exactGamma, xs));
 }
 
 TEST(Gamma, ReportsPolesAndWhatLeavesTheRange) {
-  const struct {
-    double x;
-    Result<double> gamma, ln;
-  } cases[] = {
-      {1, {1}, {0}},
-      {2, {1}, {0}},
-      {0, {kInf, VecStatusSingularity}, {kInf, VecStatusSingularity}},
-      {-0.0, {-kInf, VecStatusSingularity}, {kInf, VecStatusSingularity}},
-      {-1, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
-      {-184, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
-      {-4503599627370497, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
-      {-1e300, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
-      {-kInf, {NAN, VecStatusDomain}, {kInf}},
-      {kInf, {kInf}, {kInf}},
-      {NAN, {NAN}, {NAN}},
-      {0x1p-1024, {kInf, VecStatusOverflow}, {709.782712893384}},
-      {-0x1p-1024, {-kInf, VecStatusOverflow}, {709.782712893384}},
-      {171.62437695630271, {0x1.ffffffffffe51p+1023}, {709.782712893384}},
-      {171.62437695630274, {kInf, VecStatusOverflow}, {709.7827128933841}},
-      {2.5599833278516383e305, {kInf, VecStatusOverflow}, {0x1.fffffffffffffp+1023}},
-      {2.5599833278516387e305, {kInf, VecStatusOverflow}, {kInf, VecStatusOverflow}},
-      // Too small for a double, without a report.
-      {-185.5, {0}, {-785.7628659440516}},
-      {-190.5, {-0.0}, {-811.9582152545231}},
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(run(_qordTGamma, c.x), c.gamma) << c.x;
-    EXPECT_EQ(run(_qordLGamma, c.x), c.ln) << c.x;
-  }
+  expectResults({_qordTGamma, _qordLGamma},
+                {
+                    {1, {1}, {0}},
+                    {2, {1}, {0}},
+                    {0, {kInf, VecStatusSingularity}, {kInf, VecStatusSingularity}},
+                    {-0.0, {-kInf, VecStatusSingularity}, {kInf, VecStatusSingularity}},
+                    {-1, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
+                    {-184, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
+                    {-4503599627370497, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
+                    {-1e300, {NAN, VecStatusDomain}, {kInf, VecStatusSingularity}},
+                    {-kInf, {NAN, VecStatusDomain}, {kInf}},
+                    {kInf, {kInf}, {kInf}},
+                    {NAN, {NAN}, {NAN}},
+                    {0x1p-1024, {kInf, VecStatusOverflow}, {709.782712893384}},
+                    {-0x1p-1024, {-kInf, VecStatusOverflow}, {709.782712893384}},
+                    {171.62437695630271, {0x1.ffffffffffe51p+1023}, {709.782712893384}},
+                    {171.62437695630274, {kInf, VecStatusOverflow}, {709.7827128933841}},
+                    {2.5599833278516383e305, {kInf, VecStatusOverflow}, {0x1.fffffffffffffp+1023}},
+                    {2.5599833278516387e305, {kInf, VecStatusOverflow}, {kInf, VecStatusOverflow}},
+                    // Too small for a double, without a report.
+                    {-185.5, {0}, {-785.7628659440516}},
+                    {-190.5, {-0.0}, {-811.9582152545231}},
+                });
 
-  const struct {
-    float x;
-    Result<float> gamma, ln;
-  } singleCases[] = {
-      {1, {1}, {0}},
-      {2, {1}, {0}},
-      {0, {kInfS, VecStatusSingularity}, {kInfS, VecStatusSingularity}},
-      {-0.0f, {-kInfS, VecStatusSingularity}, {kInfS, VecStatusSingularity}},
-      {-3, {NAN, VecStatusDomain}, {kInfS, VecStatusSingularity}},
-      {-8388609, {NAN, VecStatusDomain}, {kInfS, VecStatusSingularity}},
-      {-kInfS, {NAN, VecStatusDomain}, {kInfS}},
-      {kInfS, {kInfS}, {kInfS}},
-      {NAN, {NAN}, {NAN}},
-      {0x1p-128f, {kInfS, VecStatusOverflow}, {88.72284f}},
-      {-0x1p-128f, {-kInfS, VecStatusOverflow}, {88.72284f}},
-      {35.0401f, {kInfS, VecStatusOverflow}, {88.72285f}},
-      {0x1.895f1ap+121f, {kInfS, VecStatusOverflow}, {0x1.fffffcp+127f}},
-      {0x1.895f1cp+121f, {kInfS, VecStatusOverflow}, {kInfS, VecStatusOverflow}},
-      {-42.999996f, {-0.0f}, {-109.056419f}},
-      {-43.5f, {0, VecStatusUnderflow}, {-122.2776f}},
-      {-50.5f, {-0.0f, VecStatusUnderflow}, {-149.296494f}},
-  };
-  for (const auto& c : singleCases) {
-    EXPECT_EQ(run(_qorsTGamma, c.x), c.gamma) << c.x;
-    EXPECT_EQ(run(_qorsLGamma, c.x), c.ln) << c.x;
-  }
+  expectResults({_qorsTGamma, _qorsLGamma},
+                {
+                    {1, {1}, {0}},
+                    {2, {1}, {0}},
+                    {0, {kInfS, VecStatusSingularity}, {kInfS, VecStatusSingularity}},
+                    {-0.0f, {-kInfS, VecStatusSingularity}, {kInfS, VecStatusSingularity}},
+                    {-3, {NAN, VecStatusDomain}, {kInfS, VecStatusSingularity}},
+                    {-8388609, {NAN, VecStatusDomain}, {kInfS, VecStatusSingularity}},
+                    {-kInfS, {NAN, VecStatusDomain}, {kInfS}},
+                    {kInfS, {kInfS}, {kInfS}},
+                    {NAN, {NAN}, {NAN}},
+                    {0x1p-128f, {kInfS, VecStatusOverflow}, {88.72284f}},
+                    {-0x1p-128f, {-kInfS, VecStatusOverflow}, {88.72284f}},
+                    {35.0401f, {kInfS, VecStatusOverflow}, {88.72285f}},
+                    {0x1.895f1ap+121f, {kInfS, VecStatusOverflow}, {0x1.fffffcp+127f}},
+                    {0x1.895f1cp+121f, {kInfS, VecStatusOverflow}, {kInfS, VecStatusOverflow}},
+                    {-42.999996f, {-0.0f}, {-109.056419f}},
+                    {-43.5f, {0, VecStatusUnderflow}, {-122.2776f}},
+                    {-50.5f, {-0.0f, VecStatusUnderflow}, {-149.296494f}},
+                });
 }
 
 // Neighbours in a register take each other's way through the formulas.

@@ -3,6 +3,7 @@
 #include <cfenv>
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
@@ -10,28 +11,20 @@
 namespace rud {
 namespace {
 
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 constexpr double kLast = 0x1.633ce8fb9f87dp+9;  // the last double with finite sinh and cosh
 constexpr float kLastS = 0x1.65a9f8p+6f;        // the last single
 constexpr double kTiny = 5e-324, kBig = 0x1.fffffffffffffp1023;
 
 TEST(Hyperbolic, StaysWithinItsErrorBounds) {
-  const struct {
-    double first, last;
-  } ranges[] = {{kTiny, 0x1p-10}, {0x1p-10, 0x1p-5}, {0x1p-5, 25}, {25, 700}, {700, kLast}};
-  for (const auto& [first, last] : ranges) {
-    const std::vector<double> x = spread(first, last, 30000);
-    EXPECT_WITHIN(0.51, worstError<double>(_qordSinh, sinhq, x));
-    EXPECT_WITHIN(0.51, worstError<double>(_qordCosh, coshq, x));
-    EXPECT_WITHIN(0.51, worstError<double>(_qordTanh, tanhq, x));
-  }
-  for (const float first : {1e-45f, 1e-4f}) {
-    const std::vector<float> x = spread(first, kLastS, 100000);
-    EXPECT_WITHIN(0.51, worstError<float>(_qorsSinh, sinhq, x));
-    EXPECT_WITHIN(0.51, worstError<float>(_qorsCosh, coshq, x));
-    EXPECT_WITHIN(0.51, worstError<float>(_qorsTanh, tanhq, x));
-  }
+  const auto x = spread<double>(
+      {{kTiny, 0x1p-10}, {0x1p-10, 0x1p-5}, {0x1p-5, 25}, {25, 700}, {700, kLast}}, 30000);
+  EXPECT_WITHIN(0.51, worstError<double>(_qordSinh, sinhq, x));
+  EXPECT_WITHIN(0.51, worstError<double>(_qordCosh, coshq, x));
+  EXPECT_WITHIN(0.51, worstError<double>(_qordTanh, tanhq, x));
+  const auto xs = spread<float>({{1e-45f, kLastS}, {1e-4f, kLastS}}, 100000);
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsSinh, sinhq, xs));
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsCosh, coshq, xs));
+  EXPECT_WITHIN(0.51, worstError<float>(_qorsTanh, tanhq, xs));
 }
 
 TEST(Hyperbolic, SignsOfArgumentsTurnResultsOnly) {
@@ -47,58 +40,43 @@ TEST(Hyperbolic, SignsOfArgumentsTurnResultsOnly) {
 }
 
 TEST(Hyperbolic, ReportsOverflowOnly) {
-  const struct {
-    double x;
-    Result<double> sinh, cosh, tanh;
-  } cases[] = {
-      {0, {0}, {1}, {0}},
-      {-0.0, {-0.0}, {1}, {-0.0}},
-      {-kTiny, {-kTiny}, {1}, {-kTiny}},
-      {kLast, {1.7976931348621744e308}, {1.7976931348621744e308}, {1}},
-      {std::nextafter(kLast, kInf), {kInf, VecStatusOverflow}, {kInf, VecStatusOverflow}, {1}},
-      {-kBig, {-kInf, VecStatusOverflow}, {kInf, VecStatusOverflow}, {-1}},
-      {kInf, {kInf}, {kInf}, {1}},
-      {-kInf, {-kInf}, {kInf}, {-1}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(run(_qordSinh, c.x), c.sinh) << c.x;
-    EXPECT_EQ(run(_qordCosh, c.x), c.cosh) << c.x;
-    EXPECT_EQ(run(_qordTanh, c.x), c.tanh) << c.x;
-  }
+  expectResults(
+      {_qordSinh, _qordCosh, _qordTanh},
+      {
+          {0, {0}, {1}, {0}},
+          {-0.0, {-0.0}, {1}, {-0.0}},
+          {-kTiny, {-kTiny}, {1}, {-kTiny}},
+          {kLast, {1.7976931348621744e308}, {1.7976931348621744e308}, {1}},
+          {std::nextafter(kLast, kInf), {kInf, VecStatusOverflow}, {kInf, VecStatusOverflow}, {1}},
+          {-kBig, {-kInf, VecStatusOverflow}, {kInf, VecStatusOverflow}, {-1}},
+          {kInf, {kInf}, {kInf}, {1}},
+          {-kInf, {-kInf}, {kInf}, {-1}},
+          {NAN, {NAN}, {NAN}, {NAN}},
+      });
 
-  const struct {
-    float x;
-    Result<float> sinh, cosh, tanh;
-  } singleCases[] = {
-      {0, {0}, {1}, {0}},
-      {-0.0f, {-0.0f}, {1}, {-0.0f}},
-      {-1e-45f, {-1e-45f}, {1}, {-1e-45f}},
-      {0.00029999999f, {0.00029999999f}, {1}, {0.00029999999f}},
-      {kLastS, {0x1.ffffd8p+127f}, {0x1.ffffd8p+127f}, {1}},
-      {std::nextafter(kLastS, kInfS), {kInfS, VecStatusOverflow}, {kInfS, VecStatusOverflow}, {1}},
-      {-3e38f, {-kInfS, VecStatusOverflow}, {kInfS, VecStatusOverflow}, {-1}},
-      {kInfS, {kInfS}, {kInfS}, {1}},
-      {-kInfS, {-kInfS}, {kInfS}, {-1}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : singleCases) {
-    EXPECT_EQ(run(_qorsSinh, c.x), c.sinh) << c.x;
-    EXPECT_EQ(run(_qorsCosh, c.x), c.cosh) << c.x;
-    EXPECT_EQ(run(_qorsTanh, c.x), c.tanh) << c.x;
-  }
+  expectResults({_qorsSinh, _qorsCosh, _qorsTanh},
+                {
+                    {0, {0}, {1}, {0}},
+                    {-0.0f, {-0.0f}, {1}, {-0.0f}},
+                    {-1e-45f, {-1e-45f}, {1}, {-1e-45f}},
+                    {0.00029999999f, {0.00029999999f}, {1}, {0.00029999999f}},
+                    {kLastS, {0x1.ffffd8p+127f}, {0x1.ffffd8p+127f}, {1}},
+                    {std::nextafter(kLastS, kInfS),
+                     {kInfS, VecStatusOverflow},
+                     {kInfS, VecStatusOverflow},
+                     {1}},
+                    {-3e38f, {-kInfS, VecStatusOverflow}, {kInfS, VecStatusOverflow}, {-1}},
+                    {kInfS, {kInfS}, {kInfS}, {1}},
+                    {-kInfS, {-kInfS}, {kInfS}, {-1}},
+                    {NAN, {NAN}, {NAN}, {NAN}},
+                });
 }
 
 TEST(Hyperbolic, ReportsNameTheFunction) {
-  const double x = 711;
-  const float xs = 90;
-  double y;
-  float ys;
-  Reports reports;
-  _qordSinh(1, &x, &y), _qordCosh(1, &x, &y), _qorsSinh(1, &xs, &ys), _qorsCosh(1, &xs, &ys);
-  ASSERT_EQ(reports.list.size(), 4u);
-  const char* const names[] = {"vdSinh", "vdCosh", "vsSinh", "vsCosh"};
-  for (int i = 0; i < 4; ++i) EXPECT_STREQ(reports.list[i].functionName, names[i]);
+  expectReportedAs("vdSinh", _qordSinh, 711);
+  expectReportedAs("vdCosh", _qordCosh, 711);
+  expectReportedAs("vsSinh", _qorsSinh, 90);
+  expectReportedAs("vsCosh", _qorsCosh, 90);
 }
 
 TEST(Hyperbolic, InfiniteResultsRaiseTheOverflowFlag) {

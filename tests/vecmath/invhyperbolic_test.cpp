@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
@@ -9,8 +10,6 @@
 namespace rud {
 namespace {
 
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 constexpr double kTiny = 5e-324, kBig = 0x1.fffffffffffffp1023;
 constexpr float kTinyS = 1e-45f, kBigS = 0x1.fffffep127f;
 
@@ -49,63 +48,44 @@ TEST(InverseHyperbolic, ResultsAreOdd) {
 TEST(InverseHyperbolic, ReportsWhatLiesOutsideTheDomain) {
   constexpr int kDomain = VecStatusDomain, kPole = VecStatusSingularity;
   const double above = 1 + 0x1p-52, below = 1 - 0x1p-53;
-  const struct {
-    double x;
-    Result<double> asinh, acosh, atanh;
-  } cases[] = {
-      {0, {0}, {NAN, kDomain}, {0}},
-      {-0.0, {-0.0}, {NAN, kDomain}, {-0.0}},
-      {-kTiny, {-kTiny}, {NAN, kDomain}, {-kTiny}},
-      {below, {0.88137358701954294}, {NAN, kDomain}, {18.714973875118524}},
-      {1, {0.88137358701954305}, {0}, {kInf, kPole}},
-      {-1, {-0.88137358701954305}, {NAN, kDomain}, {-kInf, kPole}},
-      {above, {0.88137358701954316}, {2.1073424255447015e-08}, {NAN, kDomain}},
-      {kBig, {710.47586007394398}, {710.47586007394398}, {NAN, kDomain}},
-      {kInf, {kInf}, {kInf}, {NAN, kDomain}},
-      {-kInf, {-kInf}, {NAN, kDomain}, {NAN, kDomain}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-      {-NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(run(_qordAsinh, c.x), c.asinh) << c.x;
-    EXPECT_EQ(run(_qordAcosh, c.x), c.acosh) << c.x;
-    EXPECT_EQ(run(_qordAtanh, c.x), c.atanh) << c.x;
-  }
+  expectResults({_qordAsinh, _qordAcosh, _qordAtanh},
+                {
+                    {0, {0}, {NAN, kDomain}, {0}},
+                    {-0.0, {-0.0}, {NAN, kDomain}, {-0.0}},
+                    {-kTiny, {-kTiny}, {NAN, kDomain}, {-kTiny}},
+                    {below, {0.88137358701954294}, {NAN, kDomain}, {18.714973875118524}},
+                    {1, {0.88137358701954305}, {0}, {kInf, kPole}},
+                    {-1, {-0.88137358701954305}, {NAN, kDomain}, {-kInf, kPole}},
+                    {above, {0.88137358701954316}, {2.1073424255447015e-08}, {NAN, kDomain}},
+                    {kBig, {710.47586007394398}, {710.47586007394398}, {NAN, kDomain}},
+                    {kInf, {kInf}, {kInf}, {NAN, kDomain}},
+                    {-kInf, {-kInf}, {NAN, kDomain}, {NAN, kDomain}},
+                    {NAN, {NAN}, {NAN}, {NAN}},
+                    {-NAN, {NAN}, {NAN}, {NAN}},
+                });
 
-  const struct {
-    float x;
-    Result<float> asinh, acosh, atanh;
-  } singleCases[] = {
-      {0, {0}, {NAN, kDomain}, {0}},
-      {-0.0f, {-0.0f}, {NAN, kDomain}, {-0.0f}},
-      {-kTinyS, {-kTinyS}, {NAN, kDomain}, {-kTinyS}},
-      {1 - 0x1p-24f, {0.88137354f}, {NAN, kDomain}, {8.6643398f}},
-      {1, {0.88137358f}, {0}, {kInfS, kPole}},
-      {-1, {-0.88137358f}, {NAN, kDomain}, {-kInfS, kPole}},
-      {1 + 0x1p-23f, {0.88137367f}, {0.00048828125f}, {NAN, kDomain}},
-      {kBigS, {89.4159851f}, {89.4159851f}, {NAN, kDomain}},
-      {kInfS, {kInfS}, {kInfS}, {NAN, kDomain}},
-      {-kInfS, {-kInfS}, {NAN, kDomain}, {NAN, kDomain}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-      {-NAN, {NAN}, {NAN}, {NAN}},
-  };
-  for (const auto& c : singleCases) {
-    EXPECT_EQ(run(_qorsAsinh, c.x), c.asinh) << c.x;
-    EXPECT_EQ(run(_qorsAcosh, c.x), c.acosh) << c.x;
-    EXPECT_EQ(run(_qorsAtanh, c.x), c.atanh) << c.x;
-  }
+  expectResults({_qorsAsinh, _qorsAcosh, _qorsAtanh},
+                {
+                    {0, {0}, {NAN, kDomain}, {0}},
+                    {-0.0f, {-0.0f}, {NAN, kDomain}, {-0.0f}},
+                    {-kTinyS, {-kTinyS}, {NAN, kDomain}, {-kTinyS}},
+                    {1 - 0x1p-24f, {0.88137354f}, {NAN, kDomain}, {8.6643398f}},
+                    {1, {0.88137358f}, {0}, {kInfS, kPole}},
+                    {-1, {-0.88137358f}, {NAN, kDomain}, {-kInfS, kPole}},
+                    {1 + 0x1p-23f, {0.88137367f}, {0.00048828125f}, {NAN, kDomain}},
+                    {kBigS, {89.4159851f}, {89.4159851f}, {NAN, kDomain}},
+                    {kInfS, {kInfS}, {kInfS}, {NAN, kDomain}},
+                    {-kInfS, {-kInfS}, {NAN, kDomain}, {NAN, kDomain}},
+                    {NAN, {NAN}, {NAN}, {NAN}},
+                    {-NAN, {NAN}, {NAN}, {NAN}},
+                });
 }
 
 TEST(InverseHyperbolic, ReportsNameTheFunction) {
-  const double x = -2;
-  const float xs = -2;
-  double y;
-  float ys;
-  Reports reports;
-  _qordAcosh(1, &x, &y), _qordAtanh(1, &x, &y), _qorsAcosh(1, &xs, &ys), _qorsAtanh(1, &xs, &ys);
-  ASSERT_EQ(reports.list.size(), 4u);
-  const char* const names[] = {"vdAcosh", "vdAtanh", "vsAcosh", "vsAtanh"};
-  for (int i = 0; i < 4; ++i) EXPECT_STREQ(reports.list[i].functionName, names[i]);
+  expectReportedAs("vdAcosh", _qordAcosh, -2);
+  expectReportedAs("vdAtanh", _qordAtanh, -2);
+  expectReportedAs("vsAcosh", _qorsAcosh, -2);
+  expectReportedAs("vsAtanh", _qorsAtanh, -2);
 }
 
 TEST(InverseHyperbolic, NansHaveTheirPatterns) {

@@ -2,15 +2,13 @@
 
 #include <cmath>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 TEST(Log, StaysWithinItsErrorBounds) {
   const struct {
@@ -21,14 +19,14 @@ TEST(Log, StaysWithinItsErrorBounds) {
   } functions[] = {{"ln", _qordLn, _qorsLn, logq}, {"log10", _qordLog10, _qorsLog10, log10q}};
   for (const auto& f : functions) {
     SCOPED_TRACE(f.name);
-    const struct {
-      double first, last;
-    } ranges[] = {{5e-324, 0x1p-1022}, {0x1p-1022, 0x1.fffffffffffffp1023},
-                  {0.5, 0.99},         {0.99, 1 - 0x1p-53},
-                  {1 + 0x1p-52, 1.02}, {1.02, 2}};
-    for (const auto& [first, last] : ranges) {
-      EXPECT_WITHIN(0.59, worstError<double>(f.entry, f.exact, spread(first, last, 50000)));
-    }
+    const auto x = spread<double>({{5e-324, 0x1p-1022},
+                                   {0x1p-1022, 0x1.fffffffffffffp1023},
+                                   {0.5, 0.99},
+                                   {0.99, 1 - 0x1p-53},
+                                   {1 + 0x1p-52, 1.02},
+                                   {1.02, 2}},
+                                  50000);
+    EXPECT_WITHIN(0.59, worstError<double>(f.entry, f.exact, x));
     EXPECT_WITHIN(0.55, worstError<float>(f.single, f.exact, spread(1e-45f, 3.4e38f, 50000)));
     EXPECT_WITHIN(0.55, worstError<float>(f.single, f.exact, spread(0.98f, 1.02f, 100000)));
   }
@@ -99,13 +97,14 @@ TEST(Log, CallersControlNeitherCountsNorChanges) {
 }
 
 TEST(Log1p, StaysWithinItsErrorBounds) {
-  const struct {
-    double first, last;
-  } ranges[] = {{-5e-324, -0x1p-7}, {-0x1p-7, -0.5}, {-0.5, -1 + 0x1p-53},
-                {5e-324, 0x1p-7},   {0x1p-7, 2},     {2, 0x1.fffffffffffffp1023}};
-  for (const auto& [first, last] : ranges) {
-    EXPECT_WITHIN(0.52, worstError<double>(_qordLog1p, log1pq, spread(first, last, 50000)));
-  }
+  const auto x = spread<double>({{-5e-324, -0x1p-7},
+                                 {-0x1p-7, -0.5},
+                                 {-0.5, -1 + 0x1p-53},
+                                 {5e-324, 0x1p-7},
+                                 {0x1p-7, 2},
+                                 {2, 0x1.fffffffffffffp1023}},
+                                50000);
+  EXPECT_WITHIN(0.52, worstError<double>(_qordLog1p, log1pq, x));
   EXPECT_WITHIN(0.51, worstError<float>(_qorsLog1p, log1pq, spread(1e-45f, 3.4e38f, 50000)));
   EXPECT_WITHIN(0.51, worstError<float>(_qorsLog1p, log1pq, spread(-1e-45f, -0.9999999f, 50000)));
 }

@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "tests/support/cases.h"
 #include "tests/support/kernels.h"
 #include "tests/support/reports.h"
 #include "tests/support/ulp.h"
 
 namespace rud {
 namespace {
-
-constexpr double kInf = kInfinity<double>;
-constexpr float kInfS = kInfinity<float>;
 
 Quad inverseRoot(Quad x) { return 1 / sqrtq(x); }
 Quad power3o2(Quad x) { return x * sqrtq(x); }
@@ -49,62 +47,48 @@ TEST(Sqrt, PerfectSquaresAreExact) {
 }
 
 TEST(Sqrt, SpecialArguments) {
-  using Double = Result<double>;
-  const struct {
-    double x;
-    Double root, inverse, power;
-  } cases[] = {
-      {0, {0}, {kInf, VecStatusSingularity}, {0}},
-      {-0.0, {-0.0}, {-kInf, VecStatusSingularity}, {-0.0}},
-      {5e-324, {0x1p-537}, {0x1p537}, {0}},
-      {kInf, {kInf}, {0}, {kInf}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-      {-1, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
-      {-5e-324, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
-      {-kInf, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
-      {1e206, {1e103}, {1e-103}, {kInf}},
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(run(_qordSqrt, c.x), c.root) << c.x;
-    EXPECT_EQ(run(_qordInvSqrt, c.x), c.inverse) << c.x;
-    EXPECT_EQ(run(_qordPow3o2, c.x), c.power) << c.x;
-  }
+  expectResults(
+      {_qordSqrt, _qordInvSqrt, _qordPow3o2},
+      {
+          {0, {0}, {kInf, VecStatusSingularity}, {0}},
+          {-0.0, {-0.0}, {-kInf, VecStatusSingularity}, {-0.0}},
+          {5e-324, {0x1p-537}, {0x1p537}, {0}},
+          {kInf, {kInf}, {0}, {kInf}},
+          {NAN, {NAN}, {NAN}, {NAN}},
+          {-1, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
+          {-5e-324, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
+          {-kInf, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
+          {1e206, {1e103}, {1e-103}, {kInf}},
+      });
 
-  using Single = Result<float>;
-  const struct {
-    float x;
-    Single root, inverse, power;
-  } singleCases[] = {
-      {0, {0}, {kInfS, VecStatusSingularity}, {0}},
-      {-0.0f, {-0.0f}, {-kInfS, VecStatusSingularity}, {-0.0f}},
-      {0x1p-148f, {0x1p-74f}, {0x1p74f}, {0}},
-      {kInfS, {kInfS}, {0}, {kInfS}},
-      {NAN, {NAN}, {NAN}, {NAN}},
-      {-1, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
-      {-0x1p-148f, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
-      {-kInfS, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
-      {0x1p126f, {0x1p63f}, {0x1p-63f}, {kInfS}},
-  };
-  for (const auto& c : singleCases) {
-    EXPECT_EQ(run(_qorsSqrt, c.x), c.root) << c.x;
-    EXPECT_EQ(run(_qorsInvSqrt, c.x), c.inverse) << c.x;
-    EXPECT_EQ(run(_qorsPow3o2, c.x), c.power) << c.x;
-  }
+  expectResults(
+      {_qorsSqrt, _qorsInvSqrt, _qorsPow3o2},
+      {
+          {0, {0}, {kInfS, VecStatusSingularity}, {0}},
+          {-0.0f, {-0.0f}, {-kInfS, VecStatusSingularity}, {-0.0f}},
+          {0x1p-148f, {0x1p-74f}, {0x1p74f}, {0}},
+          {kInfS, {kInfS}, {0}, {kInfS}},
+          {NAN, {NAN}, {NAN}, {NAN}},
+          {-1, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
+          {-0x1p-148f, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
+          {-kInfS, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}, {NAN, VecStatusDomain}},
+          {0x1p126f, {0x1p63f}, {0x1p-63f}, {kInfS}},
+      });
 
   // Where the mode flushes subnormal numbers, they count as 0, but for the double roots.
   const FlushedDenormals flushed;
-  EXPECT_EQ(run(_qordSqrt, 5e-324), Double{0x1p-537});
-  EXPECT_EQ(run(_qordSqrt, -5e-324), (Double{NAN, VecStatusDomain}));
-  EXPECT_EQ(run(_qordInvSqrt, 5e-324), (Double{kInf, VecStatusSingularity}));
-  EXPECT_EQ(run(_qordInvSqrt, -5e-324), (Double{NAN, VecStatusDomain}));
-  EXPECT_EQ(run(_qordPow3o2, -5e-324), Double{-0.0});
-  EXPECT_EQ(run(_qordPow3o2, 0x1p-690), Double{0});
-  EXPECT_EQ(run(_qorsSqrt, 0x1p-148f), Single{0});
-  EXPECT_EQ(run(_qorsSqrt, -0x1p-148f), Single{-0.0f});
-  EXPECT_EQ(run(_qorsInvSqrt, 0x1p-148f), (Single{kInfS, VecStatusSingularity}));
-  EXPECT_EQ(run(_qorsInvSqrt, -0x1p-148f), (Single{-kInfS, VecStatusSingularity}));
-  EXPECT_EQ(run(_qorsPow3o2, -0x1p-148f), Single{-0.0f});
-  EXPECT_EQ(run(_qorsPow3o2, 0x1p-90f), Single{0});
+  EXPECT_EQ(run(_qordSqrt, 5e-324), Result<double>{0x1p-537});
+  EXPECT_EQ(run(_qordSqrt, -5e-324), (Result<double>{NAN, VecStatusDomain}));
+  EXPECT_EQ(run(_qordInvSqrt, 5e-324), (Result<double>{kInf, VecStatusSingularity}));
+  EXPECT_EQ(run(_qordInvSqrt, -5e-324), (Result<double>{NAN, VecStatusDomain}));
+  EXPECT_EQ(run(_qordPow3o2, -5e-324), Result<double>{-0.0});
+  EXPECT_EQ(run(_qordPow3o2, 0x1p-690), Result<double>{0});
+  EXPECT_EQ(run(_qorsSqrt, 0x1p-148f), Result<float>{0});
+  EXPECT_EQ(run(_qorsSqrt, -0x1p-148f), Result<float>{-0.0f});
+  EXPECT_EQ(run(_qorsInvSqrt, 0x1p-148f), (Result<float>{kInfS, VecStatusSingularity}));
+  EXPECT_EQ(run(_qorsInvSqrt, -0x1p-148f), (Result<float>{-kInfS, VecStatusSingularity}));
+  EXPECT_EQ(run(_qorsPow3o2, -0x1p-148f), Result<float>{-0.0f});
+  EXPECT_EQ(run(_qorsPow3o2, 0x1p-90f), Result<float>{0});
 }
 
 template <class T>

@@ -7,9 +7,9 @@
 // High accuracy keeps what the table's Q(T) lacks and rounds once in earnest; in single precision
 // it calculates in double.
 //
-// Worst error measured: high accuracy 0.53 ulp above -8, 0.75 below, 0.78 among the subnormal
-// results, single 0.501; low accuracy 1.81, single 1.59; enhanced performance a relative error of
-// 4e-10, single 1.2e-5.
+// Worst error measured: high accuracy 0.53 ulp above -8, 0.76 below, 0.78 among the subnormal
+// results, single 0.501 and 0.55 among those; low accuracy 1.81, single 1.60; enhanced performance
+// a relative error of 4e-10, single 1.2e-5.
 
 #include <limits>
 

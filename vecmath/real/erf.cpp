@@ -4,7 +4,7 @@
 // each sixteenth of x. erfc(x) for x >= 0 is e^(-x^2) * U(x), the exponential as
 // 2^(k + j/256) * e^r and U as a polynomial for each piece of x; for x < 0 it is 2 - erfc(-x).
 //
-// Worst error measured: double erf 0.586 ulp, erfc 0.561 ulp, single 0.504 ulp.
+// Worst error measured: double erf 0.586 ulp, erfc 0.57 ulp, single 0.505 ulp.
 
 #include "vecmath/frame/kernel.h"
 #include "vecmath/lanes/bits.h"

@@ -5,12 +5,13 @@
 // their range, which is exact however small. Below the table: z^2 = L - D(L) with
 // L = -ln erfc(z), and D from a small table.
 //
-// Worst error measured: double 0.528 ulp, single 0.503 ulp, erfinv of low accuracy 2.1 ulp.
+// Worst error measured: double 0.528 ulp, single 0.503 ulp, erfinv of low accuracy 2.12 ulp.
 
 #include <cmath>
 
 #include "vecmath/frame/kernel.h"
 #include "vecmath/lanes/bits.h"
+#include "vecmath/real/log.h"
 #include "vecmath/real/special.h"
 
 namespace rud {
@@ -112,7 +113,7 @@ struct QuickErfInv : SingleErfInv {
 // factor * erfcinv(e) for 0 < e < 2^-30, e = x * 2 / top
 template <class T>
 RUD_LOOP T farTail(T x, T top, long double factor) {
-  const long double l = -std::log(x * (2 / static_cast<long double>(top)));
+  const long double l = -lnExtended(x, top == 1 ? 1 : 0);
   constexpr int kFirst = (1023 + 4) * 4;
   const double(&row)[14] = kErfcInvTailRows[(bits(static_cast<double>(l)) >> 50) - kFirst];
   long double rest = row[13];

@@ -1,6 +1,6 @@
 // e^x: exp.h has the formulas.
 //
-// Worst error measured: double 0.503 ulp, single 0.61 ulp.
+// Worst error measured: double 0.503 ulp, single 0.611 ulp.
 
 #include "vecmath/real/exp.h"
 

@@ -1,7 +1,7 @@
 // The gamma function and its logarithm. gamma.h has the formulas of the logarithm, and
 // Gamma(x) = +-e^ln|Gamma(x)|.
 //
-// Worst error measured: logarithm 0.545 ulp next to the zeros between -5 and -2 and 0.507
+// Worst error measured: logarithm 0.546 ulp next to the zeros between -5 and -2 and 0.507
 // elsewhere, gamma 0.511 ulp; single precision 0.501 ulp.
 
 #include "vecmath/real/gamma.h"
@@ -42,9 +42,7 @@ double lnGammaNearZero(double x) {
 }  // namespace
 
 RUD_LOOP double lnGamma(double x) {
-  if (isBelowNormal(x)) {
-    return static_cast<double>(-std::log(std::fabs(static_cast<long double>(x))));
-  }
+  if (isBelowNormal(x)) return static_cast<double>(-lnExtended(copySign(x, 1.0)));
   const double result = rounded(lnGamma<gamma::Exact>(splat(x)))[0];
   return x < 0 && std::fabs(result) < kNearZero ? lnGammaNearZero(x) : result;
 }

@@ -4,8 +4,6 @@
 
 #include "vecmath/real/log.h"
 
-#include <cmath>
-
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/lanes/blocks.h"
@@ -22,13 +20,13 @@ struct Natural {
   static constexpr const char* kNames[] = {"vdLn", "vsLn"};
   static Doubles fromLn(Sum ln) { return rounded(ln); }
   static Doubles fromLn(Doubles ln) { return ln; }
-  static long double extended(long double x) { return std::log(x); }
+  static long double fromLn(long double ln) { return ln; }
 };
 
 struct Decimal {
   static constexpr const char* kNames[] = {"vdLog10", "vsLog10"};
   static Doubles fromLn(auto ln) { return log10FromLn(ln); }
-  static long double extended(long double x) { return std::log10(x); }
+  static long double fromLn(long double ln) { return ln * 0.43429448190325182765112891891660508L; }
 };
 
 template <class Base>
@@ -55,7 +53,7 @@ inline int fast(const float* a, Floats& y) {
 
 template <class Base, class T>
 RUD_LOOP T ofSubnormal(T x) {
-  return static_cast<T>(Base::extended(x));
+  return static_cast<T>(Base::fromLn(lnExtended(x)));
 }
 
 template <class Base, class T>

@@ -112,6 +112,16 @@ inline Sum lnDouble(Sum x) { return lnOfTerms(lnTerms(x)); }
 // ln(1 + x) for x between -1 and 2^1000.
 inline Sum log1pDouble(Doubles x) { return lnDouble(onePlus(x)); }
 
+// ln(x * 2^twos) to 64 bits, for any positive finite x that leaves it far from 0. The x87 unit's
+// own logarithm differs from one processor to the next in the last of them.
+template <class T>
+long double lnExtended(T x, int twos = 0) {
+  const auto [significand, exponent] = normalizeBits(x);
+  const Sum ln = lnDouble(splat(double{significand}));
+  const long double k = exponent + twos;
+  return k * kLn2High + (ln.high[0] + (k * kLn2Low + ln.low[0]));
+}
+
 // ---- Single: in double, good to 2^-28 of the result ----
 
 inline Doubles lnOfParts(Doubles k, Doubles lnHigh, Doubles r) {

@@ -5,7 +5,7 @@
 // exact; the first of them has 26 bits, so that its product with the upper half of y is exact. The
 // power of two then goes as in exp.h. Single: the same in plain double.
 //
-// Worst error measured: double 0.56 ulp, single 0.52 ulp, both near 1 with a huge exponent.
+// Worst error measured: double 0.56 ulp, single 0.521 ulp, both near 1 with a huge exponent.
 
 #include <algorithm>
 
