@@ -319,12 +319,12 @@ class Places {
 #pragma GCC unroll 16  // or the compiler moves them back into a vector register
     for (int lane = 0; lane < kLanes<T>; ++lane) of_[lane] = place(lane);
   }
-  // The low bits of the lanes under a mask of 16 bits at most. They go through memory, which leaves
-  // the vector units to the formula.
+  // The low bits of the lanes under a mask. They go through memory, which leaves the vector units
+  // to the formula.
   Places(decltype(bits(Lanes<T>{})) index, unsigned mask, unsigned stride = 1) {
     asm("" : "+m"(index));
-    const auto* shorts = reinterpret_cast<const std::uint16_t*>(&index);
-    *this = Places([=](int lane) { return (shorts[lane * sizeof(T) / 2] & mask) * stride; });
+    const auto* words = reinterpret_cast<const unsigned*>(&index);
+    *this = Places([=](int lane) { return (words[lane * sizeof(T) / 4] & mask) * stride; });
   }
 
   // What the table has at the place of a lane. Counted in bytes, all columns share one address.
