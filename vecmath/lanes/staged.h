@@ -38,7 +38,7 @@ inline void runStaged(std::int32_t count, const Arrays<T>& arrays, First first, 
     const auto halfway = next;
     if (const std::ptrdiff_t ahead = i + kLanes<T>; ahead < n) [[likely]]
       next = first(load(a + ahead), load(b + ahead));
-    V result1, result2;
+    V result1, result2 = {};
     const int marked = second(x, y, halfway, result1, result2);
     store(r1 + i, result1);
     if (r2 != r1) store(r2 + i, result2);
