@@ -187,7 +187,7 @@ void printArray(const char* name, const std::vector<T>& values) {
 // name[rows][columns]; all rows have the same length.
 template <class T>
 void printRows(const char* name, const std::vector<std::vector<T>>& rows) {
-  std::printf("alignas(16) constexpr %s %s[%zu][%zu] = {\n", nameOf(T{}), name, rows.size(),
+  std::printf("alignas(64) constexpr %s %s[%zu][%zu] = {\n", nameOf(T{}), name, rows.size(),
               rows.front().size());
   for (const auto& row : rows) {
     std::printf("  {");

@@ -6,8 +6,7 @@ using namespace tables;
 int main() {
   const Real unit = ldexpq(1, -40);
   const Real ln2High = toMultipleOf(unit, M_LN2q);
-  std::vector<std::vector<double>> rows, rests;
-  std::vector<double> lows;
+  std::vector<std::vector<double>> rows, rests, sumRows;
   for (int i = 0; i < 256; ++i) {
     const int n = i - 150;  // 0 for the row around 1
     const Real middle = 1 + n / (n < 0 ? Real(512) : Real(256));
@@ -20,9 +19,10 @@ int main() {
     const Real high = toMultipleOf(unit, logarithm);
     rows.push_back({static_cast<double>(reciprocal), static_cast<double>(high - 6144 * ln2High)});
     rests.push_back({c, static_cast<double>(logarithm - high - 6144 * (M_LN2q - ln2High))});
-    lows.push_back(static_cast<double>(-logq(reciprocal) - high - 6144 * (M_LN2q - ln2High)));
+    const Real low = -logq(reciprocal) - high - 6144 * (M_LN2q - ln2High);
+    sumRows.push_back({rows[i][0], rows[i][1], static_cast<double>(low), 0});
   }
   printRows("kLnRows", rows);
   printRows("kLnRests", rests);
-  printArray("kLnLows", lows);
+  printRows("kLnSumRows", sumRows);
 }

@@ -18,6 +18,10 @@ int main() {
     rows.push_back({static_cast<double>(head), static_cast<double>(sineOfSteps(j) - head)});
   }
   rows[0][0] = -0.0;  // added to a sine of -0 it keeps the sign
+  // With each sine its cosine.
+  for (int j = 0; j < 128; ++j) {
+    for (const int part : {0, 1}) rows[j].push_back(rows[(j + 32) % 128][part]);
+  }
   printRows("kSines", rows);
 
   // sin r = r + r^3 * p(r^2) and cos r = 1 + r^2 * q(r^2) between two points.

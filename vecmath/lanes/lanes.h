@@ -293,30 +293,52 @@ inline Floats inDoubles(Floats x, Formula formula) {
   return narrow(formula(lowerHalf(x)), formula(upperHalf(x)));
 }
 
+// The same in two steps: what a formula makes of each half, and the results of another from these.
+template <class Value = Doubles>
+struct Halves {
+  Value lower, upper;
+};
+inline Halves<> halves(Floats x) { return {lowerHalf(x), upperHalf(x)}; }
+template <class Formula>
+inline auto inHalves(Floats x, Formula formula) {
+  return Halves<decltype(formula(Doubles{}))>{formula(lowerHalf(x)), formula(upperHalf(x))};
+}
+template <class Value, class Formula>
+inline Floats narrow(const Halves<Value>& x, Formula formula) {
+  return narrow(formula(x.lower), formula(x.upper));
+}
+
 // ---- Tables ----
 
 // For each lane of T a place in a table.
 template <class T = double>
-struct Places {
-  unsigned of[kLanes<T>];
-
+class Places {
+ public:
   template <class Of>
   explicit Places(Of place) {
-    for (int lane = 0; lane < kLanes<T>; ++lane) of[lane] = place(lane);
+#pragma GCC unroll 16  // or the compiler moves them back into a vector register
+    for (int lane = 0; lane < kLanes<T>; ++lane) of_[lane] = place(lane);
   }
-  // The low bits of the lanes under a mask of 16 bits at most. The compiler's way to take a whole
-  // upper lane (movhlps) has to wait for the result of the round before, and halves the speed of a
-  // loop.
+  // The low bits of the lanes under a mask. They go through memory, which leaves the vector units
+  // to the formula.
   Places(decltype(bits(Lanes<T>{})) index, unsigned mask, unsigned stride = 1) {
-    const auto shorts = (UnsignedShorts)index;
-    for (int lane = 0; lane < kLanes<T>; ++lane) {
-      of[lane] = (shorts[lane * sizeof(T) / 2] & mask) * stride;
-    }
+    asm("" : "+m"(index));
+    const auto* words = reinterpret_cast<const unsigned*>(&index);
+    *this = Places([=](int lane) { return (words[lane * sizeof(T) / 4] & mask) * stride; });
   }
+
+  // What the table has at the place of a lane. Counted in bytes, all columns share one address.
+  template <class Row>
+  const Row& in(const Row* table, int lane) const {
+    return *(const Row*)((const char*)table + of_[lane] * sizeof(Row));
+  }
+
+ private:
+  unsigned of_[kLanes<T>];
 };
 
 inline Doubles lookUp(const double* table, const Places<>& at) {
-  return byLane<Doubles>([&](int lane) { return table[at.of[lane]]; });
+  return byLane<Doubles>([&](int lane) { return at.in(table, lane); });
 }
 
 // Two numbers from the row of each lane.
@@ -330,12 +352,25 @@ using Pairs = PairsOf<Doubles>;
 template <int kColumns>
 inline Pairs rowsAsTheyStand(const double (*rows)[kColumns], const Places<>& at, int column) {
   const auto ofLanes = [&](int odd) {
+    const auto row = [&](int part) { return at.in(rows, 2 * part + odd); };
+#if RUD_BYTES == 64
+    // Four columns at a time: the look-up of the neighbouring pair shares these loads.
+    if (const int first = column & ~3; first + 4 <= kColumns) {
+      const auto four = [&](int part) { return (__m256)_mm256_loadu_pd(row(part) + first); };
+      const Floats lower = width::joined(four(0), four(1)), upper = width::joined(four(2), four(3));
+      return (Doubles)(column == first ? _mm512_shuffle_f32x4(lower, upper, 0x88)
+                                       : _mm512_shuffle_f32x4(lower, upper, 0xDD));
+    }
+#endif
     return (Doubles)width::ofParts(
-        [&](int part) { return (__m128)_mm_load_pd(rows[at.of[2 * part + odd]] + column); });
+        [&](int part) { return (__m128)_mm_load_pd(row(part) + column); });
   };
   return {ofLanes(0), ofLanes(1)};
 }
 inline Pairs transposed(Pairs x) {
+#if RUD_BYTES == 16
+  asm("" : "+x"(x.first), "+x"(x.second));  // or the compiler loads each row twice
+#endif
   return {RUD_MM(unpacklo_pd)(x.first, x.second), RUD_MM(unpackhi_pd)(x.first, x.second)};
 }
 template <int kColumns>
@@ -347,7 +382,7 @@ inline PairsOf<Floats> lookUp(const float (*rows)[kColumns], const Places<float>
                               int column = 0) {
   const auto ofLanes = [&](int first) {
     return width::ofParts([&](int part) {
-      const auto row = [&](int lane) { return rows[at.of[4 * part + first + lane]] + column; };
+      const auto row = [&](int lane) { return at.in(rows, 4 * part + first + lane) + column; };
       return _mm_loadh_pi((__m128)_mm_loadl_epi64((const __m128i*)row(0)), (const __m64*)row(1));
     });
   };
@@ -355,14 +390,9 @@ inline PairsOf<Floats> lookUp(const float (*rows)[kColumns], const Places<float>
   return {RUD_MM(shuffle_ps)(rows01, rows23, 0x88), RUD_MM(shuffle_ps)(rows01, rows23, 0xDD)};
 }
 
-// The places being the low bits of the lanes under a mask. Those of wide registers go through
-// memory: that takes longer, but leaves the vector units to a formula that reads little.
+// The places being the low bits of the lanes under a mask.
 inline auto lookUp(const auto* table, Longs index, unsigned mask) {
-  if constexpr (RUD_BYTES == 16) return lookUp(table, Places<>(index, mask));
-  index &= mask;
-  asm("" : "+m"(index));
-  const auto* words = reinterpret_cast<const unsigned*>(&index);
-  return lookUp(table, Places<>([words](int lane) { return words[2 * lane]; }));
+  return lookUp(table, Places<>(index, mask));
 }
 
 // The same in a short table, whose length is a power of two. The widest registers pick from 16

@@ -90,10 +90,10 @@ Outcome<T> arcCareful(T x) {
 template <class T, Arc kArc, Accuracy kAccuracy>
 RUD_LOOP void arcLoop(std::int32_t n, const T* a, T* r, const char* name) {
   using V = Lanes<T>;
-  stagedBlocks(
-      n, a, a, r, name, [](V x, V) { return reduced<T>(x); },
-      [](V x, V, const Sine<T>& s, V& y) { return arcFast<T, kArc, kAccuracy>(x, s, y); },
-      [](T x, T) { return arcCareful<T, kAccuracy>(x); });
+  stagedUnary(
+      n, a, r, name, [](V x) { return reduced<T>(x); },
+      [](V x, const Sine<T>& s, V& y) { return arcFast<T, kArc, kAccuracy>(x, s, y); },
+      [](T x) { return arcCareful<T, kAccuracy>(x); });
 }
 
 void dAsinKernel(std::int32_t n, const double* a, double* r) {

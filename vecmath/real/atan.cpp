@@ -7,7 +7,6 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/lanes/blocks.h"
 #include "vecmath/lanes/staged.h"
 
 namespace rud {
@@ -18,20 +17,24 @@ using namespace arc;
 // ---- Of a number ----
 
 template <class T>
-inline int atanFast(Lanes<T> x, Lanes<T>& r) {
-  using V = Lanes<T>;
-  constexpr T kAsGoodAsInfinite = 0x1p60;
-  const int marked = setAside(x, nans(x));
-  const V y = least(splat(kAsGoodAsInfinite), magnitude(x));
-  const Point<V> c = pointNear(y);
-  const V t = (y - c.tangent) / (1 + y * c.tangent);
-  r = turnedBy(c.angle + (t + beyondFirstTerm(t)), x);
-  return marked;
-}
-
-template <class T>
 RUD_LOOP void atanLoop(std::int32_t n, const T* a, T* r) {
-  unaryBlocks(n, a, r, "", atanFast<T>, [](T nan) { return Outcome<T>{quieted(nan)}; });
+  using V = Lanes<T>;
+  struct Halfway {
+    V angle, t;
+    int marked;
+  };
+  const auto first = [](V x) {
+    constexpr T kAsGoodAsInfinite = 0x1p60;
+    const int marked = setAside(x, nans(x));
+    const V y = least(splat(kAsGoodAsInfinite), magnitude(x));
+    const Point<V> c = pointNear(y);
+    return Halfway{c.angle, (y - c.tangent) / (1 + y * c.tangent), marked};
+  };
+  const auto second = [](V x, const Halfway& halfway, V& y) {
+    y = turnedBy(halfway.angle + (halfway.t + beyondFirstTerm(halfway.t)), x);
+    return halfway.marked;
+  };
+  stagedUnary(n, a, r, "", first, second, [](T nan) { return Outcome<T>{quieted(nan)}; });
 }
 
 void dAtanKernel(std::int32_t n, const double* a, double* r) {

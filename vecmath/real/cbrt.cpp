@@ -9,7 +9,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/lanes/blocks.h"
+#include "vecmath/lanes/staged.h"
 #include "vecmath/real/roots.h"
 
 namespace rud {
@@ -54,7 +54,7 @@ inline Parts partsOf(Doubles x) {
 
   constexpr std::int64_t kOne = 0x3FF0000000000000, kWithinPart = (std::int64_t{1} << 46) - 1;
   const Doubles fromMiddle = fromBits((bits(x) & kWithinPart) | kOne) - (1 + 0x1p-7);
-  const Doubles t = fromMiddle * lookUp(kReciprocals, Places<>(row, 63));
+  const Doubles t = fromMiddle * pick<64>(kReciprocals, row);
 
   Longs head = bits(power.second) + kThirds * ((Longs)k << 52);
   if (kThirds % 2) head |= bits(x) & INT64_MIN;
@@ -62,8 +62,7 @@ inline Parts partsOf(Doubles x) {
 }
 
 template <int kThirds>
-inline Doubles powerOf(Doubles x) {
-  const Parts p = partsOf<kThirds>(x);
+inline Doubles powerOf(const Parts& p) {
   const auto& c = Power<kThirds>::kSeries;
   const Doubles t = p.t, t2 = t * t;
   const Doubles series =
@@ -71,18 +70,12 @@ inline Doubles powerOf(Doubles x) {
   return p.head + p.head * (p.tail + t * series);
 }
 
-template <int kThirds>
-int powerFast(Doubles x, Doubles& y) {
-  y = powerOf<kThirds>(x);
-  return outside(magnitude(x), 0x1p-1022, kInfinity<double>);
-}
-
 // For subnormal numbers.
 template <int kThirds>
 double scaledPower(double x) {
   constexpr double kBack = kThirds == 1 ? 0x1p-18 : kThirds == -1 ? 0x1p18 : 0x1p-36;
   x *= 0x1p54;
-  return powerOf<kThirds>(splat(x))[0] * kBack;
+  return powerOf<kThirds>(partsOf<kThirds>(splat(x)))[0] * kBack;
 }
 
 Outcome<double> cbrtCareful(double x) {
@@ -106,24 +99,19 @@ Outcome<double> pow2o3Careful(double x) {
 
 template <int kThirds, class Careful>
 RUD_LOOP void loop(std::int32_t n, const double* a, double* r, const char* name, Careful careful) {
-  unaryBlocks(n, a, r, name, powerFast<kThirds>, careful);
+  const auto second = [](Doubles x, const Parts& parts, Doubles& y) {
+    y = powerOf<kThirds>(parts);
+    return outside(magnitude(x), 0x1p-1022, kInfinity<double>);
+  };
+  stagedUnary(n, a, r, name, partsOf<kThirds>, second, careful);
 }
 
 // ---- Single ----
 
 template <int kThirds>
-inline Doubles singlePower(Doubles x) {
-  const Parts p = partsOf<kThirds>(x);
+inline Doubles singlePower(const Parts& p) {
   const auto& c = Power<kThirds>::kSingleSeries;
   return p.head + p.head * (p.t * (c[0] + p.t * (c[1] + p.t * c[2])));
-}
-
-// A single 0 is taken as 2^-1023, whose positive powers become 0 again.
-template <int kThirds>
-int powerFast(Floats x, Floats& y) {
-  const int marked = setAside(x, beyond(x, kInfinity<float>) | (kThirds < 0 ? mask(x == 0) : 0));
-  y = inDoubles(x, singlePower<kThirds>);
-  return marked;
 }
 
 template <int kThirds>
@@ -135,9 +123,16 @@ Outcome<float> powerCareful(float x) {
 
 template <int kThirds>
 RUD_LOOP void loop(std::int32_t n, const float* a, float* r, const char* name) {
-  unaryBlocks(
-      n, a, r, name, [](Floats x, Floats& y) { return powerFast<kThirds>(x, y); },
-      powerCareful<kThirds>);
+  // A single 0 is taken as 2^-1023, whose positive powers become 0 again.
+  const auto first = [](Floats x) {
+    const int marked = setAside(x, beyond(x, kInfinity<float>) | (kThirds < 0 ? mask(x == 0) : 0));
+    return std::pair{inHalves(x, partsOf<kThirds>), marked};
+  };
+  const auto second = [](Floats, const auto& halfway, Floats& y) {
+    y = narrow(halfway.first, singlePower<kThirds>);
+    return halfway.second;
+  };
+  stagedUnary(n, a, r, name, first, second, powerCareful<kThirds>);
 }
 
 void dCbrtKernel(std::int32_t n, const double* a, double* r) {

@@ -61,8 +61,7 @@ inline Floats series(Floats u, Floats d2) {
 
 // What a result is made of, scaled by 2^128 like the table.
 struct NearNode {
-  Places<> index;
-  Doubles tail, density, d, series;  // series: F - 1
+  Doubles tail, lack, density, d, series;  // lack: of the tail; series: F - 1
 };
 
 template <int kStep>
@@ -72,7 +71,8 @@ inline NearNode nearNode(Doubles x) {
   const Doubles node = shifted - kToNode, d = t - node;
   const Places<> index(bits(shifted), 0xFFFF, kStep);
   const Pairs row = lookUp(kNodes, index);
-  return {index, row.first, row.second, d, series<kStep>(node * d, d * d)};
+  const auto lack = byLane<Doubles>([&](int lane) { return index.in(kNodeRests, lane); });
+  return {row.first, lack, row.second, d, series<kStep>(node * d, d * d)};
 }
 
 template <int kStep>
@@ -86,14 +86,13 @@ inline Doubles plainCdfNorm(Doubles x) {
   return (tail + whole) * scale;
 }
 
-inline Doubles exactCdfNorm(Doubles x) {
-  const NearNode near = nearNode<1>(x);
-  const auto lack = byLane<Doubles>([&](int lane) { return kNodeRests[near.index.of[lane]]; });
+inline Doubles exactCdfNorm(Doubles x, const NearNode& near) {
   // The greater part of the slope is exact where it matters: far out d has 39 bits at most.
   const Doubles high = fromBits(bits(near.density) & -0x8000000000), main = near.d * high;
   const Doubles lead = near.tail - main;
-  const Doubles rest = ((near.tail - lead) - main) - (near.d * (near.density - high) +
-                                                      near.density * (near.d * near.series - lack));
+  const Doubles rest =
+      ((near.tail - lead) - main) -
+      (near.d * (near.density - high) + near.density * (near.d * near.series - near.lack));
   const Longs right = x >= 0, sign = right & kSignBit;
   const Doubles whole = where(right, splat(0x1p128));
   return sumWith(whole, fromBits(bits(lead) ^ sign), fromBits(bits(rest) ^ sign)) * 0x1p-128;
@@ -120,10 +119,11 @@ struct CdfNorm {
 };
 
 struct DoubleExact : CdfNorm<double> {
-  static int fast(Doubles x, Doubles& y) {
-    const int marked = setAside(x, nans(x));
-    y = exactCdfNorm(x);
-    return marked | mask(x <= kLast<double>);
+  static int confine(Doubles& x) { return setAside(x, nans(x)); }
+  static NearNode first(Doubles x) { return nearNode<1>(x); }
+  static int second(Doubles x, const NearNode& near, Doubles& y) {
+    y = exactCdfNorm(x, near);
+    return mask(x <= kLast<double>);
   }
 };
 template <int kStep>
@@ -136,11 +136,12 @@ struct DoublePlain : CdfNorm<double> {
 };
 
 struct SingleExact : CdfNorm<float> {
-  static int fast(Floats x, Floats& y) {
+  static int confine(Floats& x) { return setAside(x, nans(x)); }
+  static constexpr auto first = halves;
+  static int second(Floats x, const Halves<>& wide, Floats& y) {
     constexpr float kEnd = -0x1.c54002p+3f;  // from here to the last one it ends in 0, like LA
-    const int marked = setAside(x, nans(x));
-    y = inDoubles(x, plainCdfNorm<2>);
-    return marked | mask(x <= kEnd);
+    y = narrow(wide, plainCdfNorm<2>);
+    return mask(x <= kEnd);
   }
 };
 template <int kStep>

@@ -46,15 +46,15 @@ struct DoubleErf {
 
 struct SingleErf {
   static constexpr const char* kName = "vsErf";
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, nans(x));
-    const Floats sum = inDoubles(x, [](Doubles x) {
+  static int confine(Floats& x) { return setAside(x, nans(x)); }
+  static constexpr auto first = halves;
+  static Floats second(Floats x, const Halves<>& wide) {
+    const Floats sum = narrow(wide, [](Doubles x) {
       constexpr double kToSixtyFourth = 0x1.8p46;
       const Doubles a = least(splat(255 / 64.0), magnitude(x));
       return polynomial<0, 3>(lookUpRows(kSingleErfRows, bits(a + kToSixtyFourth)), a);
     });
-    y = fromBits(bits(sum) | (bits(x) & INT32_MIN));
-    return marked;
+    return fromBits(bits(sum) | (bits(x) & INT32_MIN));
   }
   static Outcome<float> careful(float nan) { return {quieted(nan)}; }
 };
@@ -105,14 +105,13 @@ struct DoubleErfc {
   static constexpr double kLastNormal = 0x1.a8b12fc6e4891p+4;  // results beyond it are subnormal
   static constexpr double kZero = 0x1.b39ddp+4;                // from here on they are 0
 
-  static int fast(Doubles x, Doubles& y) {
-    const int marked = setAside(x, outside(x, -kInfinity<double>, kFastLimit));
-    const Parts parts = partsOfErfc(least(magnitude(x), splat(kFastLimit)));
+  static int confine(Doubles& x) { return setAside(x, outside(x, -kInfinity<double>, kFastLimit)); }
+  static Parts first(Doubles x) { return partsOfErfc(least(magnitude(x), splat(kFastLimit))); }
+  static Doubles second(Doubles x, const Parts& parts) {
     const Longs negative = x < 0;
     const Doubles whole = where(negative, splat(2.0));
     const Doubles scale = fromBits(parts.scale | (negative & kSignBit));
-    y = sumWith(whole, scale * parts.lead, scale * parts.rest);
-    return marked;
+    return sumWith(whole, scale * parts.lead, scale * parts.rest);
   }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {quieted(x)};
@@ -143,11 +142,9 @@ struct SingleErfc {
   static constexpr float kSubnormal = 9.194549560546875f;  // from here on results are subnormal
   static constexpr float kZero = 10.054195404052734f;      // from here on they are 0
 
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, outside(x, -kInfinity<float>, kSubnormal));
-    y = inDoubles(x, singleErfc);
-    return marked;
-  }
+  static int confine(Floats& x) { return setAside(x, outside(x, -kInfinity<float>, kSubnormal)); }
+  static constexpr auto first = halves;
+  static Floats second(Floats, const Halves<>& wide) { return narrow(wide, singleErfc); }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};
     if (isInfinite(x)) return {0};

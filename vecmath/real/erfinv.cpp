@@ -81,10 +81,10 @@ inline Doubles quotient(Doubles t) {
 
 struct SingleErfInv {
   static constexpr const char* kName = "vsErfInv";
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, outside(magnitude(x), kTiny<float>, 1), 0.5);
-    y = inDoubles(x, [](Doubles x) { return x * quotient(1 - magnitude(x)); });
-    return marked;
+  static int confine(Floats& x) { return setAside(x, outside(magnitude(x), kTiny<float>, 1), 0.5); }
+  static constexpr auto first = halves;
+  static Floats second(Floats, const Halves<>& wide) {
+    return narrow(wide, [](Doubles x) { return x * quotient(1 - magnitude(x)); });
   }
   static Outcome<float> careful(float x) {
     if (isNan(x)) return {quieted(x)};
@@ -145,10 +145,10 @@ struct DoubleErfcInv {
 };
 struct SingleErfcInv {
   static constexpr const char* kName = "vsErfcInv";
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, outside(x, 0x1p-31f, 2));
-    y = inDoubles(x, [](Doubles x) { return (1 - x) * quotient(least(x, 2 - x)); });
-    return marked;
+  static int confine(Floats& x) { return setAside(x, outside(x, 0x1p-31f, 2)); }
+  static constexpr auto first = halves;
+  static Floats second(Floats, const Halves<>& wide) {
+    return narrow(wide, [](Doubles x) { return (1 - x) * quotient(least(x, 2 - x)); });
   }
   static Outcome<float> careful(float x) {
     // 0 stands for subnormal numbers too when the mode flushes them.
@@ -169,13 +169,13 @@ struct DoubleCdfNormInv {
 };
 struct SingleCdfNormInv {
   static constexpr const char* kName = "vsCdfNormInv";
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, outside(x, 0x1p-32f, 1), 0.5);
-    y = inDoubles(x, [](Doubles x) {
+  static int confine(Floats& x) { return setAside(x, outside(x, 0x1p-32f, 1), 0.5); }
+  static constexpr auto first = halves;
+  static Floats second(Floats, const Halves<>& wide) {
+    return narrow(wide, [](Doubles x) {
       constexpr double kRoot8 = 2 * kRoot2;
       return (x - 0.5) * kRoot8 * quotient(2 * least(x, 1 - x));
     });
-    return marked;
   }
   static Outcome<float> careful(float x) { return towardsEnds(x, 1.0f, -kRoot2); }
 };

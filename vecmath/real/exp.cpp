@@ -6,7 +6,7 @@
 
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
-#include "vecmath/lanes/blocks.h"
+#include "vecmath/real/special.h"
 
 namespace rud {
 
@@ -31,24 +31,22 @@ constexpr double kOverflow =
 constexpr double kUnderflow = -0x1.74910d52d3052p+9;  // the first below ln 2^-1075
 constexpr double kSubnormal = -0x1.6232bdd7abcd3p+9;  // the first below ln 2^-1022
 
-inline int expFast(Doubles x, Doubles& y) {
-  const int marked = setAside(x, beyond(x, kFastLimit));
-  y = expDouble(x);
-  return marked;
-}
-
-Outcome<double> expCareful(double x) {
-  if (isNan(x)) return {quieted(x)};
-  if (isInfinite(x)) return {x > 0 ? x : 0};
-  if (x >= kOverflow) return {kInfinity<double>, VecStatusOverflow};
-  if (x <= kUnderflow) return {0, VecStatusUnderflow};
-  const X87Scope extended(Precision::extended);
-  return {expAtTheEnds(x), x <= kSubnormal ? VecStatusUnderflow : VecStatusOk};
-}
-
-RUD_LOOP void expLoop(std::int32_t n, const double* a, double* r) {
-  unaryBlocks(n, a, r, "vdExp", expFast, [](double x) { return flagged(expCareful(x)); });
-}
+struct DoubleExp {
+  static constexpr const char* kName = "vdExp";
+  static int fast(Doubles x, Doubles& y) {
+    const int marked = setAside(x, beyond(x, kFastLimit));
+    y = expDouble(x);
+    return marked;
+  }
+  static Outcome<double> careful(double x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {x > 0 ? x : 0};
+    if (x >= kOverflow) return {kInfinity<double>, VecStatusOverflow};
+    if (x <= kUnderflow) return {0, VecStatusUnderflow};
+    const X87Scope extended(Precision::extended);
+    return {expAtTheEnds(x), x <= kSubnormal ? VecStatusUnderflow : VecStatusOk};
+  }
+};
 
 // ---- Single ----
 
@@ -56,39 +54,24 @@ constexpr float kSingleFastLimit = 0x1.5d589ep+6f;  // 87.33654; beyond it resul
 constexpr float kSingleOverflow = 0x1.62e430p+6f;
 constexpr float kSingleUnderflow = -0x1.9fe368p+6f;  // below it results are 0
 
-inline int expFast(Floats x, Floats& y) {
-  const int marked = setAside(x, beyond(x, kSingleFastLimit));
-  y = inDoubles(x, expSingle);
-  return marked;
-}
-
-Outcome<float> expCareful(float x) {
-  if (isNan(x)) return {quieted(x)};
-  if (isInfinite(x)) return {x > 0 ? x : 0};
-  if (x >= kSingleOverflow) return {kInfinity<float>, VecStatusOverflow};
-  if (x < kSingleUnderflow) return {0, VecStatusUnderflow};
-  const float y = static_cast<float>(expSingle(splat(double{x}))[0]);
-  return {y, x < -kSingleFastLimit ? VecStatusUnderflow : VecStatusOk};
-}
-
-RUD_LOOP void expLoop(std::int32_t n, const float* a, float* r) {
-  unaryBlocks(
-      n, a, r, "vsExp", [](Floats x, Floats& y) { return expFast(x, y); },
-      [](float x) { return flagged(expCareful(x)); });
-}
-
-void dExpKernel(std::int32_t n, const double* a, double* r) {
-  const MxcsrScope control(Denormals::kept);
-  expLoop(n, a, r);
-}
-void sExpKernel(std::int32_t n, const float* a, float* r) {
-  const MxcsrScope control(Denormals::kept);
-  expLoop(n, a, r);
-}
+struct SingleExp {
+  static constexpr const char* kName = "vsExp";
+  static int confine(Floats& x) { return setAside(x, beyond(x, kSingleFastLimit)); }
+  static constexpr auto first = halves;
+  static Floats second(Floats, const Halves<>& wide) { return narrow(wide, expSingle); }
+  static Outcome<float> careful(float x) {
+    if (isNan(x)) return {quieted(x)};
+    if (isInfinite(x)) return {x > 0 ? x : 0};
+    if (x >= kSingleOverflow) return {kInfinity<float>, VecStatusOverflow};
+    if (x < kSingleUnderflow) return {0, VecStatusUnderflow};
+    const float y = static_cast<float>(expSingle(splat(double{x}))[0]);
+    return {y, x < -kSingleFastLimit ? VecStatusUnderflow : VecStatusOk};
+  }
+};
 
 }  // namespace
 
-RUD_UNARY(d, Exp, dExpKernel, 37.08f);
-RUD_UNARY(s, Exp, sExpKernel, 15.62f);
+RUD_UNARY(d, Exp, keepingKernelOf<DoubleExp>, 37.08f);
+RUD_UNARY(s, Exp, keepingKernelOf<SingleExp>, 15.62f);
 
 }  // namespace rud

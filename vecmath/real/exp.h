@@ -65,8 +65,7 @@ inline Doubles expDouble(Doubles x) {
 }
 
 // e^x - 1 for x between -700 and 709.78: 0.51 ulp after rounded().
-inline Sum expm1Double(Doubles x) {
-  const Exponential e = exponential(x);
+inline Sum expm1Double(const Exponential& e) {
   const Doubles scale = (Doubles)e.scale;
   // scale - 1 without an error, whichever is larger.
   const Doubles less = scale - 1.0;
@@ -77,6 +76,7 @@ inline Sum expm1Double(Doubles x) {
   const Doubles rest = (e.tail - e.low) + (e.tail * e.r + e.series);
   return {lead.high, (lead.low + lost) + (less * e.high + scale * rest)};
 }
+inline Sum expm1Double(Doubles x) { return expm1Double(exponential(x)); }
 
 // What sinh x and cosh x are made of, for x = b + r from 0 to 700.
 struct HalfExponentials : ExpArgument {

@@ -115,16 +115,16 @@ struct DoubleGamma {
   static constexpr const char* kName = "vdTGamma";
   static constexpr double kOverflow = 0x1.573fae561f648p+7, kUnderflow = -185, kTiny = 0x1p-1024;
 
-  static int fast(Doubles x, Doubles& y) {
-    const int far = setAside(x, beyond(x, 256));
-    Sum parts = lnGamma<gamma::Exact>(x);
+  static int confine(Doubles& x) { return setAside(x, beyond(x, 256)); }
+  static Sum first(Doubles x) { return lnGamma<gamma::Exact>(x); }
+  static int second(Doubles x, Sum parts, Doubles& y) {
     // Beyond this results may be subnormal or infinite.
     const int marked = setAside(parts.high, parts.low, beyond(rounded(parts), 700));
     const Sum ln = exactSum(parts.high, parts.low);
     const auto [pattern, rest] = expOf(ln);
     const auto scale = (Doubles)pattern;
     y = withSign(scale + scale * rest, x);
-    return far | marked;
+    return marked;
   }
 
   static Outcome<double> careful(double x) {
@@ -148,14 +148,14 @@ struct SingleGamma {
   static constexpr const char* kName = "vsTGamma";
   static constexpr float kOverflow = 0x1.18522p+5f, kUnderflow = -43;
 
-  static int fast(Floats x, Floats& y) {
-    const int far = setAside(x, outside(x, kUnderflow, kOverflow));
-    Doubles lower = lnGamma<gamma::Single>(lowerHalf(x)),
-            upper = lnGamma<gamma::Single>(upperHalf(x));
+  static int confine(Floats& x) { return setAside(x, outside(x, kUnderflow, kOverflow)); }
+  static Halves<> first(Floats x) { return inHalves(x, lnGamma<gamma::Single>); }
+  static int second(Floats x, Halves<> ln, Floats& y) {
+    auto [lower, upper] = ln;
     const int poles = setAside(lower, beyond(lower, 700)) | setAside(upper, beyond(upper, 700))
                                                                 << kLanes<double>;
     y = narrow(withSign(expDouble(lower), lowerHalf(x)), withSign(expDouble(upper), upperHalf(x)));
-    return far | poles | beyond(y, kInfinity<float>);
+    return poles | beyond(y, kInfinity<float>);
   }
 
   static Outcome<float> careful(float x) {

@@ -41,17 +41,15 @@ Outcome<double> careful(double x) {
 
 struct DoubleSinh {
   static constexpr const char* kName = "vdSinh";
-  static int fast(Doubles x, Doubles& y) {
-    const int marked = setAside(x, beyond(x, kFastLimit));
-    const Doubles a = magnitude(x);
-    const HalfExponentials p(a);
+  static int confine(Doubles& x) { return setAside(x, beyond(x, kFastLimit)); }
+  static HalfExponentials first(Doubles x) { return HalfExponentials(magnitude(x)); }
+  static Doubles second(Doubles x, const HalfExponentials& p) {
     // cosh b * r = r + (cosh b - 1) * r: for small x the first term is the larger one.
     const Doubles coshLess1 = ((p.up - 0.5) + (p.down - 0.5)) + (p.upRest + p.downRest);
     const Sum sinh = exactSum(p.up, -p.down), lead = exactSum(sinh.high, p.high);
     const Doubles rest =
         sinh.high * p.coshRest + (coshLess1 * p.high + (coshLess1 + 1.0) * (p.sinhRest - p.low));
-    y = copySign(lead.high + (lead.low + (sinh.low + (p.upRest - p.downRest) + rest)), x);
-    return marked;
+    return copySign(lead.high + (lead.low + (sinh.low + (p.upRest - p.downRest) + rest)), x);
   }
   static Outcome<double> careful(double x) {
     const Outcome<double> y = rud::careful(x);
@@ -61,14 +59,12 @@ struct DoubleSinh {
 
 struct DoubleCosh {
   static constexpr const char* kName = "vdCosh";
-  static int fast(Doubles x, Doubles& y) {
-    const int marked = setAside(x, beyond(x, kFastLimit));
-    const Doubles a = magnitude(x);
-    const HalfExponentials p(a);
+  static int confine(Doubles& x) { return setAside(x, beyond(x, kFastLimit)); }
+  static HalfExponentials first(Doubles x) { return HalfExponentials(magnitude(x)); }
+  static Doubles second(Doubles, const HalfExponentials& p) {
     const Sum cosh = exactSum(p.up, p.down);
     const Doubles rest = cosh.high * p.coshRest + (p.up - p.down) * (p.r + p.sinhRest);
-    y = cosh.high + (cosh.low + (p.upRest + p.downRest) + rest);
-    return marked;
+    return cosh.high + (cosh.low + (p.upRest + p.downRest) + rest);
   }
   static Outcome<double> careful(double x) { return rud::careful(x); }
 };
@@ -85,15 +81,10 @@ Outcome<float> careful(float x) {
 struct SingleSinh {
   static constexpr const char* kName = "vsSinh";
   static constexpr bool kRaisesNoFlag = true;
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, beyond(x, kSingleOverflow));
-    const Floats a = magnitude(x);
-    const Floats sinh = inDoubles(a, [](Doubles a) {
-      const Doubles e = expm1Single(a);
-      return 0.5 * (e + e / (e + 1.0));
-    });
-    y = copySign(sinh, x);
-    return marked;
+  static int confine(Floats& x) { return setAside(x, beyond(x, kSingleOverflow)); }
+  static Halves<> first(Floats x) { return inHalves(magnitude(x), expm1Single); }
+  static Floats second(Floats x, const Halves<>& e) {
+    return copySign(narrow(e, [](Doubles e) { return 0.5 * (e + e / (e + 1.0)); }), x);
   }
   static Outcome<float> careful(float x) {
     const Outcome<float> y = rud::careful(x);
@@ -104,14 +95,12 @@ struct SingleSinh {
 struct SingleCosh {
   static constexpr const char* kName = "vsCosh";
   static constexpr bool kRaisesNoFlag = true;
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, beyond(x, kSingleOverflow));
-    const Floats a = magnitude(x);
-    y = inDoubles(a, [](Doubles a) {
-      const Doubles e = expm1Single(a) + 1.0;
-      return 0.5 * e + 0.5 / e;
-    });
-    return marked;
+  static int confine(Floats& x) { return setAside(x, beyond(x, kSingleOverflow)); }
+  static Halves<> first(Floats x) {
+    return inHalves(magnitude(x), [](Doubles a) { return expm1Single(a) + 1.0; });
+  }
+  static Floats second(Floats, const Halves<>& e) {
+    return narrow(e, [](Doubles e) { return 0.5 * e + 0.5 / e; });
   }
   static Outcome<float> careful(float x) { return rud::careful(x); }
 };
@@ -122,28 +111,28 @@ struct SingleCosh {
 
 struct DoubleTanh {
   static constexpr const char* kName = "vdTanh";
-  static int fast(Doubles x, Doubles& y) {
-    const int marked = setAside(x, nans(x));
-    const Doubles a = least(splat(20.0), magnitude(x)), two = splat(2.0);
-    const Sum e = expm1Double(a + a);
-    const Doubles divisor = rounded(e) + two, upper = upperPart(divisor);
+  static int confine(Doubles& x) { return setAside(x, nans(x)); }
+  static Sum first(Doubles x) {
+    const Doubles a = least(splat(20.0), magnitude(x));
+    return expm1Double(a + a);
+  }
+  static Doubles second(Doubles x, Sum e) {
+    const Doubles two = splat(2.0), divisor = rounded(e) + two, upper = upperPart(divisor);
     const Doubles lower = ((greatest(two, e.high) - upper) + least(two, e.high)) + e.low;
-    y = copySign(rounded(quotient(e, {upper, lower}, 1.0 / divisor)), x);
-    return marked;
+    return copySign(rounded(quotient(e, {upper, lower}, 1.0 / divisor)), x);
   }
   static Outcome<double> careful(double nan) { return {quieted(nan)}; }
 };
 
 struct SingleTanh {
   static constexpr const char* kName = "vsTanh";
-  static int fast(Floats x, Floats& y) {
-    const int marked = setAside(x, nans(x));
-    const Floats tanh = inDoubles(least(splat(10.0f), magnitude(x)), [](Doubles a) {
-      const Doubles e = expm1Single(a + a);
-      return e / (e + 2.0);
-    });
-    y = copySign(tanh, x);
-    return marked;
+  static int confine(Floats& x) { return setAside(x, nans(x)); }
+  static Halves<> first(Floats x) {
+    const Floats a = least(splat(10.0f), magnitude(x));
+    return inHalves(a, [](Doubles a) { return expm1Single(a + a); });
+  }
+  static Floats second(Floats x, const Halves<>& e) {
+    return copySign(narrow(e, [](Doubles e) { return e / (e + 2.0); }), x);
   }
   static Outcome<float> careful(float nan) { return {quieted(nan)}; }
 };

@@ -10,7 +10,6 @@
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/lanes/bits.h"
-#include "vecmath/lanes/staged.h"
 #include "vecmath/real/log.h"
 #include "vecmath/real/roots.h"
 #include "vecmath/real/special.h"
@@ -40,12 +39,12 @@ double lnOfTwice(double x) {
 struct DoubleAsinh {
   static constexpr const char* kName = "vdAsinh";
   static int confine(Doubles& x) { return setAside(x, beyond(x, kLarge)); }
-  static Sum argument(Doubles x) {
+  static Sum first(Doubles x) {
     const Doubles a = magnitude(x);
     const Square a2 = squared(a);
     return sumOf(rootOf(onePlus({a2.high, a2.low}), a * a + 1.0), a);
   }
-  static Doubles result(Doubles x, const Sum& argument) {
+  static Doubles second(Doubles x, const Sum& argument) {
     const Doubles a = magnitude(x);
     return copySign(select(a < kSmall, a, rounded(lnDouble(argument))), x);
   }
@@ -59,7 +58,7 @@ struct DoubleAsinh {
 struct DoubleAcosh {
   static constexpr const char* kName = "vdAcosh";
   static int confine(Doubles& x) { return setAside(x, outside(x, 1 + 0x1p-52, kLarge), 2); }
-  static Sum argument(Doubles x) {
+  static Sum first(Doubles x) {
     // x^2 - 1 keeps its digits where x is almost 1: only the square of the lower part is rounded.
     const Doubles upper = upperPart(x), lower = x - upper;
     const Sum less = exactSum(upper * upper - 1.0, (upper + upper) * lower);
@@ -67,7 +66,7 @@ struct DoubleAcosh {
     const Sum sum = exactSum(x, root.high);
     return {sum.high, sum.low + root.low};
   }
-  static Doubles result(Doubles, const Sum& argument) { return rounded(lnDouble(argument)); }
+  static Doubles second(Doubles, const Sum& argument) { return rounded(lnDouble(argument)); }
   static Outcome<double> careful(double x) {
     if (isNan(x)) return {isNegative(x) ? kInvalid : quieted(x)};
     if (x < 1) return {kInvalid, VecStatusDomain};
@@ -79,11 +78,11 @@ struct DoubleAcosh {
 struct DoubleAtanh {
   static constexpr const char* kName = "vdAtanh";
   static int confine(Doubles& x) { return setAside(x, beyond(x, 1), 0); }
-  static Sum argument(Doubles x) {
+  static Sum first(Doubles x) {
     const Doubles a = magnitude(x), rest = 1.0 - a, upper = upperPart(rest);
     return onePlus(quotient({a + a, splat(0.0)}, {upper, (1.0 - upper) - a}, 1.0 / rest));
   }
-  static Doubles result(Doubles x, const Sum& argument) {
+  static Doubles second(Doubles x, const Sum& argument) {
     const Doubles a = magnitude(x);
     return copySign(select(a < kSmall, a, 0.5 * rounded(lnDouble(argument))), x);
   }
@@ -96,25 +95,17 @@ struct DoubleAtanh {
 
 // ---- Single ----
 
-struct Halves {
-  Doubles lower, upper;
-};
-template <class Formula>
-inline Halves inHalves(Floats x, Formula formula) {
-  return {formula(lowerHalf(x)), formula(upperHalf(x))};
-}
-
 struct SingleAsinh {
   static constexpr const char* kName = "vsAsinh";
   static int confine(Floats& x) { return setAside(x, beyond(x, kInfinity<float>)); }
-  static Halves argument(Floats x) {  // less 1
+  static Halves<> first(Floats x) {  // less 1
     return inHalves(magnitude(x), [](Doubles a) {
       const Doubles root = squareRoot(a * a + 1.0);
       return a + (root - 1.0);
     });
   }
-  static Floats result(Floats x, const Halves& argument) {
-    return copySign(narrow(log1pSingle(argument.lower), log1pSingle(argument.upper)), x);
+  static Floats second(Floats x, const Halves<>& argument) {
+    return copySign(narrow(argument, log1pSingle), x);
   }
   static Outcome<float> careful(float x) { return {isNan(x) ? quieted(x) : x}; }
 };
@@ -122,13 +113,13 @@ struct SingleAsinh {
 struct SingleAcosh {
   static constexpr const char* kName = "vsAcosh";
   static int confine(Floats& x) { return setAside(x, outside(x, 1, kInfinity<float>), 2); }
-  static Halves argument(Floats x) {
+  static Halves<> first(Floats x) {
     return inHalves(x, [](Doubles x) {
       const Doubles root = squareRoot(x * x - 1.0);
       return x + root;
     });
   }
-  static Floats result(Floats, const Halves& argument) {
+  static Floats second(Floats, const Halves<>& argument) {
     return narrow(lnSingle(argument.lower), lnSingle(argument.upper));
   }
   static Outcome<float> careful(float x) {
@@ -141,11 +132,11 @@ struct SingleAcosh {
 struct SingleAtanh {
   static constexpr const char* kName = "vsAtanh";
   static int confine(Floats& x) { return setAside(x, beyond(x, 1), 0); }
-  static Halves argument(Floats x) {  // less 1
+  static Halves<> first(Floats x) {  // less 1
     return inHalves(magnitude(x), [](Doubles a) { return (a + a) / (1.0 - a); });
   }
-  static Floats result(Floats x, const Halves& argument) {
-    const Floats ln = narrow(log1pSingle(argument.lower), log1pSingle(argument.upper));
+  static Floats second(Floats x, const Halves<>& argument) {
+    const Floats ln = narrow(argument, log1pSingle);
     return copySign(ln * 0.5f, x);
   }
   static Outcome<float> careful(float x) {
@@ -156,33 +147,13 @@ struct SingleAtanh {
   }
 };
 
-template <class F, class T>
-RUD_LOOP void loop(std::int32_t n, const T* a, T* r) {
-  using V = Lanes<T>;
-  const auto first = [](V x, V) {
-    const int marked = F::confine(x);
-    return std::pair{F::argument(x), marked};
-  };
-  const auto second = [](V x, V, const auto& halfway, V& y) {
-    setAside(x, halfway.second);
-    y = F::result(x, halfway.first);
-    return halfway.second;
-  };
-  stagedBlocks(n, a, a, r, F::kName, first, second, [](T x, T) { return flagged(F::careful(x)); });
-}
-template <class F, Denormals kDenormals = Denormals::kept, class T>
-void kernel(std::int32_t n, const T* a, T* r) {
-  const MxcsrScope control(kDenormals);
-  loop<F>(n, a, r);
-}
-
 }  // namespace
 
-RUD_UNARY(d, Asinh, kernel<DoubleAsinh>, 76.4f);
-RUD_UNARY(s, Asinh, (kernel<SingleAsinh, Denormals::fromMode>), 34.8f);
-RUD_UNARY(d, Acosh, kernel<DoubleAcosh>, 67.92f);
-RUD_UNARY(s, Acosh, kernel<SingleAcosh>, 36.27f);
-RUD_UNARY(d, Atanh, kernel<DoubleAtanh>, 82.19f);
-RUD_UNARY(s, Atanh, kernel<SingleAtanh>, 33.77f);
+RUD_UNARY(d, Asinh, keepingKernelOf<DoubleAsinh>, 76.4f);
+RUD_UNARY(s, Asinh, kernelOf<SingleAsinh>, 34.8f);
+RUD_UNARY(d, Acosh, keepingKernelOf<DoubleAcosh>, 67.92f);
+RUD_UNARY(s, Acosh, keepingKernelOf<SingleAcosh>, 36.27f);
+RUD_UNARY(d, Atanh, keepingKernelOf<DoubleAtanh>, 82.19f);
+RUD_UNARY(s, Atanh, keepingKernelOf<SingleAtanh>, 33.77f);
 
 }  // namespace rud

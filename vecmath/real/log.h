@@ -19,10 +19,10 @@ namespace rud {
 
 // {1/c, high part of ln c} and {c, low part of ln c}; both parts less 6144 times that of ln 2,
 // since k comes with 6144 added. For an argument in two parts 1/c counts as it is stored, without
-// c: the third table has the low part of -ln(1/c). They stand in log.cpp.
+// c: the third table has {1/c, high part, low part of -ln(1/c), 0}. They stand in log.cpp.
 [[gnu::visibility("hidden")]] extern const double kLnRows[256][2];
 [[gnu::visibility("hidden")]] extern const double kLnRests[256][2];
-[[gnu::visibility("hidden")]] extern const double kLnLows[256];
+[[gnu::visibility("hidden")]] extern const double kLnSumRows[256][4];
 
 constexpr double kLn2High = 0x1.62e42fefa4p-1;  // a multiple of 2^-40
 constexpr double kLn2Low = -0x1.8432a1b0e2634p-43;
@@ -86,18 +86,28 @@ inline Sum lnDouble(Doubles x, LnRows rows) {
 }
 inline Sum lnDouble(Doubles x) { return lnDouble(x, lnRows(x)); }
 
-// ln(x.high + x.low) for normal numbers between 0 and 2^1000, exact to the last places also where
-// the sum is almost 1.
-inline Sum lnDouble(Sum x) {
+// The logarithm of a sum in two stages: the terms that come from the table, then the series.
+struct LnTerms {
+  Doubles k, lnHigh, lnLow;
+  Doubles r, rLow;  // no Sum: the compiler would copy that through memory
+};
+inline LnTerms lnTerms(Sum x) {
   const LnArgument argument(x.high);
   const LnRows rows = lnRows(x.high);
-  const auto [reciprocal, lnHigh] = lookUp(kLnRows, rows);
+  const auto [reciprocal, lnHigh] = lookUp(kLnSumRows, rows);
   // r = m/c - 1 = (m - 1)/c + (1/c - 1), without an error from the upper digits of m - 1.
   const Doubles beyond1 = argument.m - 1.0, upper = upperPart(beyond1);
   const Sum r = exactSum(upper * reciprocal + (reciprocal - 1.0),
                          ((beyond1 - upper) + x.low * argument.unit) * reciprocal);
-  return lnOfParts(argument.k, lnHigh, lookUp(kLnLows, rows), r.high, r.low + lnSeries7(r.high));
+  return {argument.k, lnHigh, lookUp(kLnSumRows, rows, 2).first, r.high, r.low};
 }
+inline Sum lnOfTerms(const LnTerms& t) {
+  return lnOfParts(t.k, t.lnHigh, t.lnLow, t.r, t.rLow + lnSeries7(t.r));
+}
+
+// ln(x.high + x.low) for normal numbers between 0 and 2^1000, exact to the last places also where
+// the sum is almost 1.
+inline Sum lnDouble(Sum x) { return lnOfTerms(lnTerms(x)); }
 
 // ln(1 + x) for x between -1 and 2^1000.
 inline Sum log1pDouble(Doubles x) { return lnDouble(onePlus(x)); }
@@ -128,16 +138,22 @@ inline Doubles lnSingle(Doubles x) {
   return lnSingle(argument.k, argument.m, lnRows(x));
 }
 
-// To 2^-35: for the functions whose small results come this way.
-inline Doubles log1pSingle(Doubles x) {
+// ln(1 + x) = lead + ln(1 + r), to 2^-35: for the functions whose small results come this way.
+struct Log1pTerms {
+  Doubles lead, r;
+};
+inline Log1pTerms log1pTerms(Doubles x) {
   const Doubles sum = x + 1.0;
   const LnArgument argument(sum);
   const auto [reciprocal, lnHigh] = lookUp(kLnRows, lnRows(sum));
   const Doubles scaled = reciprocal * argument.unit;
-  const Doubles r = x * scaled + (scaled - 1.0);
-  const Doubles series = r * (1.0 / 3 - 0.25 * r) - 0.5;
-  return (argument.k * kLn2High + lnHigh) + (r + r * r * series);
+  return {argument.k * kLn2High + lnHigh, x * scaled + (scaled - 1.0)};
 }
+inline Doubles log1pOfTerms(const Log1pTerms& terms) {
+  const auto [lead, r] = terms;
+  return lead + (r + r * r * (r * (1.0 / 3 - 0.25 * r) - 0.5));
+}
+inline Doubles log1pSingle(Doubles x) { return log1pOfTerms(log1pTerms(x)); }
 
 // ---- The decimal logarithm from the natural one ----
 

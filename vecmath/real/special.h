@@ -1,5 +1,5 @@
-// For the error functions and their kin: piecewise polynomials, where each lane reads the table row
-// of its own piece, and the frame of a kernel.
+// For the real functions: piecewise polynomials, where each lane reads the table row of its own
+// piece, and the frame of a kernel.
 #pragma once
 
 #include <bit>
@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "vecmath/frame/fpcontrol.h"
-#include "vecmath/lanes/blocks.h"
+#include "vecmath/lanes/staged.h"
 #include "vecmath/real/roots.h"
 
 namespace rud {
@@ -68,17 +68,42 @@ inline Doubles polynomial(const LaneRows<kColumns>& c, Doubles u) {
 
 // ---- Kernels ----
 
-// F holds what unaryBlocks takes: kName, fast and careful. A status raises its flag, unless F has
-// kRaisesNoFlag. The loop works under the caller's control, the kernels under nearest rounding:
-// kernelOf with the mode's rule for subnormal numbers, keepingKernelOf with all of them.
+// F holds kName, careful and the formula: either fast, as unaryBlocks takes it, or in stages
+//
+//   int confine(V& x);                          sets aside the lanes that are not served
+//   Halfway first(V x);                         `halves` for floats that are computed in double
+//   V second(V x, const Halfway&);              or, if it finds more lanes that are not served,
+//   int second(V x, const Halfway&, V& y);
+//
+// A status raises its flag, unless F has kRaisesNoFlag. The loop works under the caller's control,
+// the kernels under nearest rounding: kernelOf with the mode's rule for subnormal numbers,
+// keepingKernelOf with all of them.
 template <class F, class T>
 RUD_LOOP void loopOf(std::int32_t n, const T* a, T* r) {
-  unaryBlocks(
-      n, a, r, F::kName, [](Lanes<T> x, Lanes<T>& y) { return F::fast(x, y); },
-      [](T x) {
-        return requires { F::kRaisesNoFlag; }
-        ? F::careful(x) : flagged(F::careful(x));
-      });
+  using V = Lanes<T>;
+  const auto careful = [](T x) {
+    constexpr bool kQuiet = requires { F::kRaisesNoFlag; };
+    return kQuiet ? F::careful(x) : flagged(F::careful(x));
+  };
+  if constexpr (requires(V x) { F::fast(x, x); }) {
+    const auto fast = [](V x, V& y) { return F::fast(x, y); };
+    unaryBlocks(n, a, r, F::kName, fast, careful);
+  } else {
+    const auto first = [](V x) {
+      const int marked = F::confine(x);
+      return std::pair{F::first(x), marked};
+    };
+    const auto second = [](V x, const auto& halfway, V& y) {
+      setAside(x, halfway.second);
+      if constexpr (requires { F::second(x, halfway.first, y); }) {
+        return halfway.second | F::second(x, halfway.first, y);
+      } else {
+        y = F::second(x, halfway.first);
+        return halfway.second;
+      }
+    };
+    stagedUnary(n, a, r, F::kName, first, second, careful);
+  }
 }
 template <class F, class T>
 void kernelOf(std::int32_t n, const T* a, T* r) {

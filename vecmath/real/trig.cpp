@@ -15,7 +15,7 @@
 #include "vecmath/frame/fpcontrol.h"
 #include "vecmath/frame/kernel.h"
 #include "vecmath/lanes/bits.h"
-#include "vecmath/lanes/blocks.h"
+#include "vecmath/lanes/staged.h"
 
 namespace rud {
 namespace {
@@ -104,7 +104,8 @@ inline LowTurns lowTurns(Floats x, float inverse, const float (&unit)[4]) {
 
 struct Sine {
   static Doubles ofAngle(const Angle& angle) { return sineCosine(angle).sine.value(); }
-  static Doubles single(Doubles x) { return sineOf(halfTurns(x)); }
+  static constexpr auto turnsOf = halfTurns;
+  static constexpr auto ofTurns = sineOf;
   static Doubles largeSingle(Doubles x) { return sineOf(largeTurns<1>(x)); }
 
   static constexpr float kLowLimit = 10000;
@@ -122,7 +123,8 @@ struct Sine {
 
 struct Cosine {
   static Doubles ofAngle(const Angle& angle) { return sineCosine(angle).cosine.value(); }
-  static Doubles single(Doubles x) { return cosineOf(halfTurns(x)); }
+  static constexpr auto turnsOf = halfTurns;
+  static constexpr auto ofTurns = cosineOf;
   // Counted from the nearest zero, to stay exact there.
   static Doubles largeSingle(Doubles x) {
     const auto [n, t] = largeTurns<1>(x, 1ull << 62);
@@ -144,7 +146,7 @@ struct Tangent {
     const Doubles excess = (sine.low + quotient * divisorRest) - (sine.high - quotient * divisor);
     return quotient - excess * inverse;
   }
-  static Doubles single(Doubles x) { return ofTurns(quarterTurns(x)); }
+  static constexpr auto turnsOf = quarterTurns;
   static Doubles largeSingle(Doubles x) { return ofTurns(largeTurns<2>(x)); }
   static Doubles ofTurns(const Turns& quarters) {
     const auto& p = trig::kSingleTangent;
@@ -167,12 +169,26 @@ struct Tangent {
 
 // ---- The method for each element ----
 
+// The first stage is the reduction, the second one the function of its result.
+struct ReducedDoubles {
+  Angle angle;
+  int special;
+};
+struct ReducedFloats {
+  Halves<Turns> turns;
+  int large;
+};
+
 template <class Function>
-int fast(Doubles x, Doubles& y) {
+inline ReducedDoubles reduced(Doubles x) {
   Angle angle;
   const int special = reduce(x, angle);
-  y = Function::ofAngle(angle);
-  return special;
+  return {angle, special};
+}
+template <class Function>
+inline ReducedFloats reduced(Floats x) {
+  const int large = setAside(x, beyond(x, kSingleLimit));
+  return {inHalves(x, Function::turnsOf), large};
 }
 
 template <class Function>
@@ -197,13 +213,20 @@ inline int complete(int others, Floats x, Floats& y) {
   return special;
 }
 
-// Always inline, since the compiler would call it for every register.
 template <class Function>
-[[gnu::always_inline]] inline int fastSingle(Floats x, Floats& y) {
-  Floats small = x;
-  const int others = setAside(small, beyond(x, kSingleLimit));
-  y = inDoubles(small, Function::single);
-  return complete<largeSingle<Function>>(others, x, y);
+inline int ofReduced(Doubles, const ReducedDoubles& reduced, Doubles& y) {
+  y = Function::ofAngle(reduced.angle);
+  return reduced.special;
+}
+template <class Function>
+inline int ofReduced(Floats x, const ReducedFloats& reduced, Floats& y) {
+  y = narrow(reduced.turns, Function::ofTurns);
+  return complete<largeSingle<Function>>(reduced.large, x, y);
+}
+
+template <class Function>
+int fastSingle(Floats x, Floats& y) {
+  return ofReduced<Function>(x, reduced<Function>(x), y);
 }
 
 template <class Function>
@@ -221,62 +244,63 @@ Outcome<T> careful(T x) {
   return flagged<T>({kDefaultNan<T>, VecStatusDomain});
 }
 
-template <auto kFast, class T>
+template <class Function, class T>
 RUD_LOOP void loop(std::int32_t n, const T* a, T* r, const char* name) {
-  unaryBlocks(
-      n, a, r, name, [](Lanes<T> x, Lanes<T>& y) { return kFast(x, y); }, careful<T>);
+  using V = Lanes<T>;
+  stagedUnary(
+      n, a, r, name, [](V x) { return reduced<Function>(x); },
+      [](V x, const auto& reduced, V& y) { return ofReduced<Function>(x, reduced, y); },
+      careful<T>);
 }
-template <auto kFast, class T>
+template <class Function, class T>
 void run(std::int32_t n, const T* a, T* r, const char* name) {
   const MxcsrScope control(Denormals::fromMode);
-  loop<kFast>(n, a, r, name);
+  loop<Function>(n, a, r, name);
 }
 
-void dSinKernel(std::int32_t n, const double* a, double* r) { run<fast<Sine>>(n, a, r, "vdSin"); }
-void dCosKernel(std::int32_t n, const double* a, double* r) { run<fast<Cosine>>(n, a, r, "vdCos"); }
-void dTanKernel(std::int32_t n, const double* a, double* r) {
-  run<fast<Tangent>>(n, a, r, "vdTan");
+template <class Function>
+RUD_LOOP void loopLow(std::int32_t n, const float* a, float* r, const char* name) {
+  unaryBlocks(
+      n, a, r, name, [](Floats x, Floats& y) { return fastLow<Function>(x, y); }, careful<float>);
 }
-void sSinKernel(std::int32_t n, const float* a, float* r) { run<fastLow<Sine>>(n, a, r, "vsSin"); }
-void sSinHAKernel(std::int32_t n, const float* a, float* r) {
-  run<fastSingle<Sine>>(n, a, r, "vsSin");
+template <class Function>
+void runLow(std::int32_t n, const float* a, float* r, const char* name) {
+  const MxcsrScope control(Denormals::fromMode);
+  loopLow<Function>(n, a, r, name);
 }
-void sCosKernel(std::int32_t n, const float* a, float* r) {
-  run<fastSingle<Cosine>>(n, a, r, "vsCos");
-}
-void sTanKernel(std::int32_t n, const float* a, float* r) {
-  run<fastLow<Tangent>>(n, a, r, "vsTan");
-}
-void sTanHAKernel(std::int32_t n, const float* a, float* r) {
-  run<fastSingle<Tangent>>(n, a, r, "sTan_HA");
-}
+
+void dSinKernel(std::int32_t n, const double* a, double* r) { run<Sine>(n, a, r, "vdSin"); }
+void dCosKernel(std::int32_t n, const double* a, double* r) { run<Cosine>(n, a, r, "vdCos"); }
+void dTanKernel(std::int32_t n, const double* a, double* r) { run<Tangent>(n, a, r, "vdTan"); }
+void sSinKernel(std::int32_t n, const float* a, float* r) { runLow<Sine>(n, a, r, "vsSin"); }
+void sSinHAKernel(std::int32_t n, const float* a, float* r) { run<Sine>(n, a, r, "vsSin"); }
+void sCosKernel(std::int32_t n, const float* a, float* r) { run<Cosine>(n, a, r, "vsCos"); }
+void sTanKernel(std::int32_t n, const float* a, float* r) { runLow<Tangent>(n, a, r, "vsTan"); }
+void sTanHAKernel(std::int32_t n, const float* a, float* r) { run<Tangent>(n, a, r, "sTan_HA"); }
 
 // ---- Sine and cosine together ----
 
-inline int fastBoth(Doubles x, Doubles& sine, Doubles& cosine) {
-  Angle angle;
-  const int special = reduce(x, angle);
-  const trig::SineCosine both = sineCosine(angle);
+inline int bothOfReduced(Doubles, const ReducedDoubles& reduced, Doubles& sine, Doubles& cosine) {
+  const trig::SineCosine both = sineCosine(reduced.angle);
   sine = both.sine.value();
   cosine = both.cosine.value();
-  return special;
+  return reduced.special;
 }
-
-[[gnu::always_inline]] inline int fastBoth(Floats x, Floats& sine, Floats& cosine) {
-  Floats small = x;
-  const int others = setAside(small, beyond(x, kSingleLimit));
-  const Turns lower = halfTurns(lowerHalf(small)), upper = halfTurns(upperHalf(small));
-  sine = narrow(sineOf(lower), sineOf(upper));
-  cosine = narrow(cosineOf(lower), cosineOf(upper));
-  complete<largeSingle<Cosine>>(others, x, cosine);
-  return complete<largeSingle<Sine>>(others, x, sine);
+inline int bothOfReduced(Floats x, const ReducedFloats& reduced, Floats& sine, Floats& cosine) {
+  sine = narrow(reduced.turns, sineOf);
+  cosine = narrow(reduced.turns, cosineOf);
+  complete<largeSingle<Cosine>>(reduced.large, x, cosine);
+  return complete<largeSingle<Sine>>(reduced.large, x, sine);
 }
 
 template <class T>
 RUD_LOOP void loopBoth(std::int32_t n, const T* a, T* r1, T* r2, const char* name) {
-  twoResultBlocks(
-      n, a, r1, r2, name,
-      [](Lanes<T> x, Lanes<T>& sine, Lanes<T>& cosine) { return fastBoth(x, sine, cosine); },
+  using V = Lanes<T>;
+  stagedTwoResults(
+      n, a, r1, r2, name, [](V x) { return reduced<Sine>(x); },
+      [](V x, const auto& reduced, V& sine, V& cosine) {
+        return bothOfReduced(x, reduced, sine, cosine);
+      },
       [](T x) {
         const Outcome<T> y = careful(x);
         return TwoOutcomes<T>{y.value, y.value, y.status};

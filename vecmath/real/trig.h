@@ -87,8 +87,8 @@ inline SineCosine sineCosine(const Angle& angle) {
         (slope.first + slope.second) * sineRest;
     return {high, ((high - value.first) - product) - rest};
   };
-  const Pairs sine = lookUp(kSines, angle.steps, 127);
-  const Pairs cosine = lookUp(kSines, angle.steps + 32, 127);
+  const Places<> at(angle.steps, 127);
+  const Pairs sine = lookUp(kSines, at), cosine = lookUp(kSines, at, 2);
   return {turned(sine, cosine), turned(cosine, {-sine.first, -sine.second}), tiny};
 }
 
