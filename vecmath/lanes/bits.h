@@ -1,4 +1,4 @@
-// For all vector mathematics: numbers as bit patterns.
+// For vector mathematics and the rooms above it: numbers as bit patterns.
 //
 // Classify by these and not by comparing: under a caller's control subnormal numbers may count as
 // 0.

@@ -1,5 +1,5 @@
-// For all vector mathematics: the loop around a formula that serves every element, whatever its
-// value.
+// For vector mathematics and random numbers: the loop around a formula that serves every element,
+// whatever its value.
 //
 //   lanewise(n, r, [](auto x, auto y) { return x + y; }, a, b);      r[i] = a[i] + b[i]
 //

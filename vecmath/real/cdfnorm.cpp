@@ -152,7 +152,9 @@ struct SinglePlain : CdfNorm<float> {
     const Floats t = least(magnitude(x), splat(kEnd)), shifted = t + kToNode;
     const Floats node = shifted - kToNode, d = t - node;
 
-    const auto [tailAtNode, density] = lookUp(kSingleNodes, {bits(shifted), 0xFFF, kStep});
+    // With the stride left to Places, 16 lanes spill and stall.
+    const Ints place = (bits(shifted) & 0xFFF) * kStep;
+    const auto [tailAtNode, density] = lookUp(kSingleNodes, {place, 0xFFF * kStep});
     const Floats tail = tailAtNode - d * (density + series<kStep>(node * d, d * d) * density);
     const Ints right = x >= 0;
     const Floats whole = where(right, splat(-0x1p48f));
