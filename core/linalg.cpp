@@ -132,8 +132,14 @@ void gemm(Op opA, Op opB, Index m, Index n, Index k, T alpha, const T* a, Index 
       tiles(m, kTile, [&](Index i, Index rows) {
         View<T> result(c + i + j * ldc, rows, columns, ldc);
         withTile(opA, corner(opA, a, lda, i, l), lda, rows, depth, [&](const auto& left) {
-          withTile(opB, corner(opB, b, ldb, l, j), ldb, depth, columns,
-                   [&](const auto& right) { result.noalias() += alpha * left * right; });
+          withTile(opB, corner(opB, b, ldb, l, j), ldb, depth, columns, [&](const auto& right) {
+            // Eigen would copy a single row times alpha to the heap.
+            if (rows == 1) {
+              result.noalias() += left * (alpha * right);
+            } else {
+              result.noalias() += alpha * left * right;
+            }
+          });
         });
       });
     });

@@ -17,7 +17,7 @@ enum class Side { left, right };
 constexpr int kLinalgNoMemory = -1;
 
 // ---- Products. With beta = 0 the old values of the result are not read; alpha = 0 reads neither
-// factor. ----
+// factor. None takes memory from the heap. ----
 
 // c (m x n) = alpha * op(a) * op(b) + beta * c, op(a) having k columns.
 template <class T>

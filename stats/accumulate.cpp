@@ -6,13 +6,11 @@
 
 #include <algorithm>
 #include <bit>
-#include <limits>
 #include <utility>
 
 #include "core/linalg.h"
 #include "platform/processor.h"
 #include "stats/basic.h"
-#include "vecmath/lanes/bits.h"
 
 namespace rud {
 
@@ -42,8 +40,12 @@ struct Vector {
 
 // Brings the chunk to the values of a line of variables. Where products are wanted, pairs receives
 // their factors: for each observation a line for the row and one for the column.
-template <class T, int kBytes, Method kMethod, int kLevel, bool kProducts>
-RUD_INLINE void updateLine(const Chunk<T>& chunk, const T* x, Index step, T* const* values,
+//
+// A value that equals the running mean has to leave it alone: else the mean of a constant drifts by
+// its roundings, and gives it a variance. That choice delays every step by a third. So without
+// kTies the loop only looks out for such a value; if there was one, it stores nothing and fails.
+template <class T, int kBytes, Method kMethod, int kLevel, bool kProducts, bool kTies>
+RUD_INLINE bool updateLine(const Chunk<T>& chunk, const T* x, Index step, T* const* values,
                            Index variable, T* pairs) {
   using V = typename Vector<T, kBytes>::Type;
   using Unaligned = typename Vector<T, kBytes>::Unaligned;
@@ -57,6 +59,10 @@ RUD_INLINE void updateLine(const Chunk<T>& chunk, const T* x, Index step, T* con
     if (!has(keptAt(kMethod, kLevel), k)) continue;
     for (int v = 0; v < kVectors; ++v) sums[k][v] = *at(k, v);
   }
+  // In words of another size: an | of comparisons themselves becomes a choice, or scalar.
+  using Word = std::conditional_t<sizeof(T) == 8, std::uint32_t, std::uint64_t>;
+  using Words = typename Vector<Word, kBytes>::Type;
+  Words ties = {};
   for (Index i = 0; i < chunk.count; ++i, x += step) {
     const T w = chunk.weights[i];
     for (int v = 0; v < kVectors; ++v) {
@@ -80,7 +86,9 @@ RUD_INLINE void updateLine(const Chunk<T>& chunk, const T* x, Index step, T* con
         }
         if constexpr (kLevel >= 2) raw2 = raw2 * f + weighted * value * r;
         if constexpr (kLevel >= 1) central2 += d2 * g;
-        mean = mean * f + weighted * r;
+        const V moved = mean * f + weighted * r;
+        if constexpr (!kTies) ties |= Words(value == mean);
+        mean = kTies ? (value == mean ? mean : moved) : moved;
       } else if constexpr (kMethod == Method::plain) {
         row = value;
         column = weighted;
@@ -109,10 +117,14 @@ RUD_INLINE void updateLine(const Chunk<T>& chunk, const T* x, Index step, T* con
       }
     }
   }
+  Word tied = 0;
+  for (std::size_t k = 0; k < kBytes / sizeof(Word); ++k) tied |= ties[k];
+  if (tied) return false;
   for (int k = 0; k < kKept; ++k) {
     if (!has(keptAt(kMethod, kLevel), k)) continue;
     for (int v = 0; v < kVectors; ++v) *at(k, v) = sums[k][v];
   }
+  return true;
 }
 
 // Adds the products of a few rows with a line of columns.
@@ -144,20 +156,24 @@ RUD_INLINE void addProducts(Index count, const T* rows, const T* columns, T* pro
 
 // ---- The loops for each kind of processor ----
 
+// Updates are numbered by method, level and whether products are wanted. From this number on, those
+// of the running method come once more, for data with ties.
+constexpr int kWithTies = 3 * 4 * 2, kUpdates = kWithTies + 4 * 2;
+
 template <class T>
 struct Kernels {
-  using Update = void (*)(const Chunk<T>&, const T*, Index, T* const*, Index, T*);
-  Update updates[3 * 4 * 2];  // by method, level and whether products are wanted
+  using Update = bool (*)(const Chunk<T>&, const T*, Index, T* const*, Index, T*);
+  Update updates[kUpdates];
   void (*addProducts)(Index, const T*, const T*, T*, Index);
   Index productRows;
 };
 
 #define RUD_SS_KERNELS(bytes, ...)                                                               \
   template <class T, int kNumber>                                                                \
-  __VA_ARGS__ void updateLine##bytes(const Chunk<T>& chunk, const T* x, Index step,              \
+  __VA_ARGS__ bool updateLine##bytes(const Chunk<T>& chunk, const T* x, Index step,              \
                                      T* const* values, Index variable, T* pairs) {               \
-    updateLine<T, bytes, Method(kNumber / 8), kNumber / 2 % 4, kNumber % 2>(                     \
-        chunk, x, step, values, variable, pairs);                                                \
+    return updateLine<T, bytes, Method(kNumber / 8 % 3), kNumber / 2 % 4, kNumber % 2,           \
+                      kNumber >= kWithTies>(chunk, x, step, values, variable, pairs);            \
   }                                                                                              \
   template <class T>                                                                             \
   __VA_ARGS__ void addProducts##bytes(Index count, const T* rows, const T* columns, T* products, \
@@ -174,22 +190,13 @@ RUD_SS_KERNELS(64, __attribute__((target("avx512f"))))
 
 template <class T>
 const Kernels<T>& kernels() {
-  constexpr std::make_integer_sequence<int, 24> kAll;
+  constexpr std::make_integer_sequence<int, kUpdates> kAll;
   static constexpr Kernels<T> k16 = kernels16<T>(kAll), k32 = kernels32<T>(kAll),
                               k64 = kernels64<T>(kAll);
   return vectorBytes >= 64 ? k64 : vectorBytes >= 32 ? k32 : k16;
 }
 
 // ---- A range of observations ----
-
-// The power of two that brings a sum of weights near 1. In that unit its reciprocal and their
-// powers neither overflow nor underflow, and every rounding is the same as without it.
-template <class T>
-T unitOf(T sum) {
-  constexpr T kLargest = 1 / (2 * std::numeric_limits<T>::min());
-  const BitsOf<T> exponent = bits(sum < kLargest ? sum : kLargest) & kInfinityBits<T>;
-  return fromBits<T>(bits(2 * kLargest) - exponent);
-}
 
 // Counts the chunk's weights and prepares the factors of the running method.
 template <class T>
@@ -229,10 +236,8 @@ void weigh(Chunk<T>& chunk, bool weighted, Method method, int level, T* weights)
     chunk.r[i] = r;
     chunk.f[i] = W * r;
     chunk.g[i] = w * r * before[i];
-  }
-  // W * r may round below 1, and every observation without weight would take an ulp off the means.
-  if (weighted) {
-    for (Index i = 0; i < chunk.count; ++i) chunk.f[i] = given[i] == 0 ? 1 : chunk.f[i];
+    // W * r may round below 1, and each observation without weight would take an ulp off the means.
+    if (given[i] == 0) chunk.f[i] = 1;
   }
   if (level < 3) return;
   for (Index i = 0; i < chunk.count; ++i) {
@@ -280,8 +285,8 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
   if (weightSum > 0) scaleMeans([=](T mean) { return mean * weightSum; });
 
   const Kernels<T>& loops = kernels<T>();
-  const auto update =
-      loops.updates[static_cast<int>(job.method) * 8 + job.level * 2 + job.products];
+  const int number = static_cast<int>(job.method) * 8 + job.level * 2 + job.products;
+  auto update = loops.updates[number];
   const bool together = job.steps.variable == 1;
   // A chunk of wide observations shouldn't drive its own start out of the fastest cache.
   const Index limit =
@@ -310,7 +315,10 @@ void accumulate(const Job<T>& job, Index first, Index end, const Accumulators<T>
         line = gathered;
         step = kLine<T>;
       }
-      update(chunk, line, step, set.values, j, set.pairs + j / kLine<T> * pairSize);
+      // After one tie more are likely, so the slower loop stays.
+      while (!update(chunk, line, step, set.values, j, set.pairs + j / kLine<T> * pairSize)) {
+        update = loops.updates[kWithTies + number];
+      }
     }
     if (!job.products) continue;
     for (Index r = 0; r < job.p; r += loops.productRows) {
@@ -396,7 +404,11 @@ void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>
       add(kCentral3, (r * r * a * b * (a - b) * d * d + mixed) * d);
     }
     if (into.values[kCentral2]) add(kCentral2, a * b * r * d * d);
-    for (int k = meansDiffer ? kMean : kRaw2; k <= kRaw4; ++k) {
+    // Equal means stay as they are, and an empty set takes that of a constant as it is.
+    const bool sameMean =
+        a == 0 ? isConstant(job, from, j) : job.method == Method::running && d == 0;
+    if (sameMean) into.values[kMean][j] = from.values[kMean][j];
+    for (int k = meansDiffer && !sameMean ? kMean : kRaw2; k <= kRaw4; ++k) {
       if (!into.values[k]) continue;
       into.values[k][j] = meanOf(a * into.values[k][j] + b * from.values[k][j], a + b);
     }

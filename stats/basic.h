@@ -1,12 +1,12 @@
 // For the basic estimates: what a computation keeps while it reads observations.
 #pragma once
 
-#include <cmath>
 #include <concepts>
 
 #include "core/memory.h"
 #include "include/rud/stats.h"
 #include "stats/task_access.h"
+#include "stats/weights.h"
 
 namespace rud {
 
@@ -86,11 +86,13 @@ struct Job {
   Accumulators<T> set(std::int32_t number) const;
 };
 
-// sum * (1 / weight), also where the reciprocal overflows.
+// Whether the running method has seen one value of variable j and no other, as far as the set can
+// tell. The mean is that value then, and a rounding of it would pass for a spread.
 template <class T>
-T perWeight(T sum, T weight) {
-  const T reciprocal = 1 / weight;
-  return std::isinf(reciprocal) ? sum / weight : sum * reciprocal;
+bool isConstant(const Job<T>& job, const Accumulators<T>& set, Index j) {
+  if (job.method != Method::running) return false;
+  if (set.products) return set.products[j * job.width + j] == 0;
+  return set.values[kCentral2] && set.values[kCentral2][j] == 0;
 }
 
 // The few places where the precisions round in another order.

@@ -36,7 +36,7 @@ template <class T>
 void writeMatrices(const SSTask& task, Estimates needed, Method method, Index p, Index width,
                    const Accumulators<T>& set) {
   const T W = set.weights[0], W2 = set.weights[1];
-  const T factor = W > 0 ? 1 / divisorOf(W, W2) : 1;
+  const T divisor = W > 0 ? divisorOf(W, W2) : 1;
   const auto storageOf = [&](const void* code) { return matrixStorage(wordAt(task, code)); };
   const int layout =
       method == Method::fromSums ? storageOf(task.crossProductStoragePtr) : int{SsMatrixStorage0};
@@ -49,13 +49,13 @@ void writeMatrices(const SSTask& task, Estimates needed, Method method, Index p,
     invSqrt(static_cast<std::int32_t>(p), d);
     const int storage = storageOf(task.correlationStoragePtr);
     writeMatrix<T>(task, p, kCorrelation, storage, [&](Index r, Index c) {
-      if (r == c) return factor * sum(r, r);
+      if (r == c) return perWeight(sum(r, r), divisor);
       return storage == SsMatrixStorage2 ? sum(r, c) * d[c] * d[r] : sum(r, c) * d[r] * d[c];
     });
   }
   if (has(needed, kCovariance)) {
     writeMatrix<T>(task, p, kCovariance, storageOf(task.covarianceStoragePtr),
-                   [&](Index r, Index c) { return factor * sum(r, c); });
+                   [&](Index r, Index c) { return perWeight(sum(r, c), divisor); });
   }
   if (has(needed, kCrossProduct)) {
     writeMatrix<T>(task, p, kCrossProduct, storageOf(task.crossProductStoragePtr), sum);
@@ -75,6 +75,46 @@ T skewness(T c2, T c3) {
 template <class T>
 bool wasZero(Method method, T estimate, T divisor) {
   return divisor == 0 && (method != Method::givenMeans || std::isnan(estimate));
+}
+
+template <class T>
+void restoreProducts(const SSTask& task, Estimates needed, const Job<T>& job, const Memo<T>& memo,
+                     const Accumulators<T>& set) {
+  const int estimate = has(needed, kCrossProduct) ? kCrossProduct
+                       : has(needed, kCovariance) ? kCovariance
+                                                  : kCorrelation;
+  const void* code = estimate == kCrossProduct ? task.crossProductStoragePtr
+                     : estimate == kCovariance ? task.covarianceStoragePtr
+                                               : task.correlationStoragePtr;
+  const int storage = matrixStorage(wordAt(task, code));
+  const T* const matrix = outputOf<T>(task, estimate);
+  const auto element = [&](Index r, Index c) { return matrix[cellOf(storage, job.p, r, c)]; };
+  const T W = set.weights[0], divisor = divisorOf(W, set.weights[1]);
+  for (Index r = 0; r < job.p; ++r) {
+    for (Index c = 0; c <= r; ++c) {
+      T& sum = set.products[r * job.width + c];
+      if (estimate == kCrossProduct) {
+        sum = element(r, c);
+      } else if (memo.products) {
+        sum = memo.products[r * job.p + c];
+      } else if (wasZero(job.method, element(r, c), divisor)) {
+        continue;
+      } else if (estimate == kCovariance || r == c) {
+        sum = element(r, c) * divisor;
+      } else {
+        // A variable that was constant so far has no correlations. Rounding may even have left it a
+        // variance below 0.
+        const T a = element(r, r), b = element(c, c);
+        if (!(a > 0 && b > 0)) continue;
+        sum = productSum(element(r, c), deviationsOf(a, b), divisor);
+      }
+    }
+  }
+  if (job.method == Method::givenMeans && memo.means) {
+    // From deviations from the means of the call before to those from the means of this one.
+    for (Index j = 0; j < job.p; ++j) set.pairs[j] = memo.means[j] - job.means[j];
+    syr(Triangle::upper, job.p, W, set.pairs, set.products, job.width);
+  }
 }
 
 }  // namespace
@@ -168,42 +208,13 @@ void restore(const SSTask& task, Estimates needed, const Job<T>& job, const Accu
       }
     }
   }
-  if (!job.products) return;
+  if (job.products) restoreProducts(task, needed, job, memo, set);
 
-  const int estimate = has(needed, kCrossProduct) ? kCrossProduct
-                       : has(needed, kCovariance) ? kCovariance
-                                                  : kCorrelation;
-  const void* code = estimate == kCrossProduct ? task.crossProductStoragePtr
-                     : estimate == kCovariance ? task.covarianceStoragePtr
-                                               : task.correlationStoragePtr;
-  const int storage = matrixStorage(wordAt(task, code));
-  const T* const matrix = outputOf<T>(task, estimate);
-  const auto element = [&](Index r, Index c) { return matrix[cellOf(storage, job.p, r, c)]; };
-  const T divisor = divisorOf(W, W2);
-  for (Index r = 0; r < job.p; ++r) {
-    for (Index c = 0; c <= r; ++c) {
-      T& sum = set.products[r * job.width + c];
-      if (estimate == kCrossProduct) {
-        sum = element(r, c);
-      } else if (memo.products) {
-        sum = memo.products[r * job.p + c];
-      } else if (wasZero(job.method, element(r, c), divisor)) {
-        continue;
-      } else if (estimate == kCovariance || r == c) {
-        sum = element(r, c) * divisor;
-      } else {
-        // A variable that was constant so far has no correlations. Rounding may even have left it a
-        // variance below 0.
-        const T a = element(r, r), b = element(c, c);
-        if (!(a > 0 && b > 0)) continue;
-        sum = productSum(element(r, c), deviationsOf(a, b), divisor);
-      }
-    }
-  }
-  if (job.method == Method::givenMeans && memo.means) {
-    // From deviations from the means of the call before to those from the means of this one.
-    for (Index j = 0; j < job.p; ++j) set.pairs[j] = memo.means[j] - job.means[j];
-    syr(Triangle::upper, job.p, W, set.pairs, set.products, job.width);
+  // The sum of a constant has rounded it; its mean has not.
+  if (!has(needed, kMean) || !has(needed, kSum)) return;
+  for (Index j = 0; j < job.p; ++j) {
+    const T mean = outputOf<T>(task, kMean)[j];
+    if (isConstant(job, set, j) && W * mean == source(kMean)[j]) set.values[kMean][j] = mean;
   }
 }
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <utility>
 
 #include "stats/basic.h"
+#include "vecmath/lanes/bits.h"
 
 namespace rud {
 namespace {
@@ -36,11 +36,9 @@ template <class T>
 std::uint64_t stampOf(const SSTask& task, Estimates needed, const Job<T>& job, const T* weights) {
   std::uint64_t stamp = keptAt(job.method, job.level) << 2 | static_cast<int>(job.method);
   const auto add = [&](T value) {
-    std::uint64_t bits = 0;
-    std::memcpy(&bits, &value, sizeof value);
     // Each is mixed on its own, so that none waits for the one before.
-    bits = (bits ^ bits >> 32) * 0x9E3779B97F4A7C15;
-    stamp = 5 * stamp + (bits ^ bits >> 32);
+    const std::uint64_t word = bits(value), mixed = (word ^ word >> 32) * 0x9E3779B97F4A7C15;
+    stamp = 5 * stamp + (mixed ^ mixed >> 32);
   };
   add(weights[0]);
   add(weights[1]);

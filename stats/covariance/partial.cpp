@@ -28,18 +28,16 @@ std::int32_t checkFields(const SSTask& task, bool covariance, bool correlation) 
   return SsStatusOk;
 }
 
-// Full matrices over k variables Y and m variables Z, in (k + m)^2 numbers.
+// Full matrices over k variables Y and m variables Z, within (k + m)^2 numbers.
 template <class T>
 struct Blocks {
   Blocks(T* room, Index k, Index m)
       : yy{room, SsMatrixStorage0, k},
         zz{room + k * k, SsMatrixStorage0, m},
-        yz(zz.cells + m * m),
-        slopes(yz + k * m) {}
+        yz(zz.cells + m * m) {}
 
   SymmetricMatrix<T> yy, zz;
-  T* yz;      // row by row
-  T* slopes;  // YZ * ZZ^-1, column by column
+  T* yz;  // column by column
 };
 
 // y and z list the variables. Correlations come with the variances on their diagonal.
@@ -55,24 +53,27 @@ void gather(const SymmetricMatrix<T>& input, bool correlations, const Index* y, 
   blocks.yy.fill([&](Index row, Index column) { return covariance(y[column], y[row]); });
   blocks.zz.fill([&](Index row, Index column) { return covariance(z[column], z[row]); });
   for (Index a = 0; a < k; ++a) {
-    for (Index b = 0; b < m; ++b) blocks.yz[a * m + b] = covariance(z[b], y[a]);
+    for (Index b = 0; b < m; ++b) blocks.yz[a + b * k] = covariance(z[b], y[a]);
   }
 }
 
 // Turns yy into the Schur complement, or fails and leaves it as it is.
 template <class T>
 std::int32_t removeInfluence(const Blocks<T>& blocks) {
-  const auto& [yy, zz, yz, slopes] = blocks;
+  const auto& [yy, zz, yz] = blocks;
   const Index k = yy.p, m = zz.p;
   if (const int failure = potrf(Triangle::upper, m, zz.cells, m)) {
     return statusOf(failure, SsStatusPartialPotrfFailure);
   }
-  if (potri(Triangle::upper, m, zz.cells, m)) return SsStatusPartialPotriFailure;
-  for (Index row = 0; row < m; ++row) {
-    for (Index column = 0; column < row; ++column) zz.set(row, column, zz.at(row, column));
+  // With ZZ = U^T * U, substitution turns YZ into YZ * U^-1. The inverse of ZZ would lose twice the
+  // digits.
+  for (Index b = 0; b < m; ++b) {
+    const T* const u = zz.cells + b * m;
+    T* const column = yz + b * k;
+    gemv<T>(k, b, -1, yz, k, u, 1, column);
+    for (Index a = 0; a < k; ++a) column[a] /= u[b];
   }
-  gemm<T>(Op::transposed, Op::none, k, m, m, 1, yz, m, zz.cells, m, 0, slopes, k);
-  gemm<T>(Op::none, Op::none, k, k, m, -1, slopes, k, yz, m, 1, yy.cells, k);
+  syrk<T>(Triangle::upper, Op::none, k, m, -1, yz, k, 1, yy.cells, k);
   return SsStatusOk;
 }
 

@@ -5,6 +5,7 @@
 // variance of 1000 +- 1 would cancel to 0.
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -12,13 +13,17 @@
 #include "core/memory.h"
 #include "stats/covariance/matrix_storage.h"
 #include "stats/method.h"
+#include "stats/weights.h"
 
 namespace rud {
 namespace {
 
-// Up to so many observations, of all groups together, products are summed as they are and centred
-// at the end. Beyond, they are taken about a running mean.
-constexpr Index kMostForRawSums = 200000;
+// Up to so many observations, of all groups together, products are taken about one member of the
+// group and moved to its mean at the end. Beyond, they are taken about a running mean.
+constexpr Index kMostForFixedCentre = 200000;
+// That member is the first with more than this share of the group's largest weight. A lighter one
+// could lie any number of deviations from the mean.
+constexpr double kLeastCentreWeight = 0x1p-10;
 // Up to so many variables one thread does all the work.
 constexpr Index kMostForOneThread = 10;
 // So many members go into a cell of the products between its load and its store.
@@ -163,11 +168,13 @@ struct Data {
 // Of one group or of the pool.
 struct Sums {
   Index width, stride;
+  double* centre;    // what x is taken about until the group is finished, unless its mean runs
   double* values;    // of w * x
   double* products;  // about the mean, (a, b) at a * stride + b for a <= b; null when not wanted
   double weight = 0, squaredWeight = 0, denominator = 0;
 
   void clear() const {
+    std::fill_n(centre, stride, 0.0);
     std::fill_n(values, stride, 0.0);
     if (products) std::fill_n(products, stride * stride, 0.0);
   }
@@ -212,6 +219,27 @@ void addProducts(Index count, Index stride, const double* left, const double* ri
   }
 }
 
+// Before a group's first member.
+template <class T>
+void begin(const Data<T>& data, Members& members, Sums& sums) {
+  const auto firstAbove = [&](double least) {
+    return std::ranges::find_if(members, [&](Index i) { return data.weightOf(i) > least; });
+  };
+  if (data.running) {
+    // There is no mean to run from before the first positive weight.
+    members = {firstAbove(0), members.end()};
+    return;
+  }
+  double heaviest = 0;
+  if (data.weights) {
+    for (const Index i : members) heaviest = std::max(heaviest, data.weightOf(i));
+  }
+  const auto first = firstAbove(kLeastCentreWeight * heaviest);
+  if (first == members.end()) return;
+  data.fetch(*first, sums.centre);
+  for (double& value : std::span(sums.centre, sums.width)) value = std::isfinite(value) ? value : 0;
+}
+
 // Up to kBatch further members of a group. While the mean runs, it stands in the place of the sums.
 // batch is room for 2 * kBatch rows.
 template <class T>
@@ -219,7 +247,7 @@ void takeIn(const Data<T>& data, Members members, Sums& sums, double* batch) {
   const Index count = std::ssize(members), stride = sums.stride;
   double* const lefts = batch;
   double* const rights = batch + kBatch * stride;
-  Pair* const values = pairsAt(sums.values);
+  Pair *const values = pairsAt(sums.values), *const centre = pairsAt(sums.centre);
   double weight = sums.weight, squaredWeight = sums.squaredWeight;
   for (Index i = 0; i < count; ++i) data.fetch(members[i], rights + i * stride);
   for (Index i = 0; i < count; ++i) {
@@ -227,15 +255,16 @@ void takeIn(const Data<T>& data, Members members, Sums& sums, double* batch) {
     Pair* const left = pairsAt(lefts + i * stride);
     Pair* const right = pairsAt(rights + i * stride);
     if (data.running) {
-      const double share = 1 / (weight + w), factor = weight * w * share;
+      const double unit = unitOf(weight + w), earlier = weight * unit, own = w * unit;
+      const double share = 1 / (earlier + own), factor = weight * own * share;
       for (Index k = 0; k < stride / 2; ++k) {
         const Pair x = right[k], mean = values[k];
         right[k] = x - mean;
         left[k] = factor * (x - mean);
-        values[k] = (weight * mean + w * x) * share;
+        values[k] = (earlier * mean + own * x) * share;
       }
     } else {
-      for (Index k = 0; k < stride / 2; ++k) values[k] += left[k] = right[k] * w;
+      for (Index k = 0; k < stride / 2; ++k) values[k] += left[k] = (right[k] -= centre[k]) * w;
     }
     weight += w;
     squaredWeight += w * w;
@@ -250,25 +279,21 @@ void finish(Sums& sums, bool running) {
   sums.denominator = sums.weight - sums.squaredWeight / sums.weight;
   if (running) {
     for (Index a = 0; a < sums.width; ++a) sums.values[a] *= sums.weight;
-  } else if (sums.products) {
-    const double share = 1 / sums.weight;
-    for (Index a = 0; a < sums.width; ++a) {
-      const double mean = share * sums.values[a];
-      double* const row = sums.products + a * sums.stride;
-      for (Index b = a; b < sums.width; ++b) row[b] -= sums.values[b] * mean;
-    }
+    return;
   }
+  for (Index a = 0; sums.products && a < sums.width; ++a) {
+    const double mean = perWeight(sums.values[a], sums.weight);
+    double* const row = sums.products + a * sums.stride;
+    for (Index b = a; b < sums.width; ++b) row[b] -= sums.values[b] * mean;
+  }
+  for (Index a = 0; a < sums.width; ++a) sums.values[a] += sums.weight * sums.centre[a];
 }
 
 // Groups lie mixed in memory, so one after the other would draw it all through the caches each
 // time. Here the group that lags most takes the next turn. Uses up the lists of members.
 template <class T>
 void sumSideBySide(const Data<T>& data, Index count, Members* members, Sums* sums, double* batch) {
-  // There is no mean to run from before the first positive weight.
-  for (Index k = 0; data.running && k < count; ++k) {
-    const auto positive = [&](Index i) { return data.weightOf(i) > 0; };
-    members[k] = {std::ranges::find_if(members[k], positive), members[k].end()};
-  }
+  for (Index k = 0; k < count; ++k) begin(data, members[k], sums[k]);
   const auto nextOf = [](Members list) { return list.empty() ? INT32_MAX : list.front(); };
   for (Index asked = 0;;) {
     Members* const list = std::ranges::min_element(members, members + count, {}, nextOf);
@@ -291,9 +316,8 @@ void sumSideBySide(const Data<T>& data, Index count, Members* members, Sums* sum
 template <class T>
 void writeMean(const Data<T>& data, const Sums& sums, void* means, Index slot) {
   T* const mean = static_cast<T*>(means) + slot * data.p;
-  const double share = 1 / sums.weight;
   for (Index a = 0; a < sums.width; ++a) {
-    mean[data.variables[a]] = static_cast<T>(sums.values[a] * share);
+    mean[data.variables[a]] = static_cast<T>(perWeight(sums.values[a], sums.weight));
   }
 }
 
@@ -304,10 +328,10 @@ void writeCovariance(const Data<T>& data, const Sums& sums, SymmetricMatrix<T> m
   const bool full = matrix.storage == SsMatrixStorage0;
   if (!full) matrix.p = sums.width;
   const auto place = [&](Index a) { return full ? data.variables[a] : a; };
-  const double share = 1 / sums.denominator;
   for (Index a = 0; a < sums.width; ++a) {
     for (Index b = a; b < sums.width; ++b) {
-      matrix.set(place(b), place(a), static_cast<T>(sums.products[a * sums.stride + b] * share));
+      const double covariance = perWeight(sums.products[a * sums.stride + b], sums.denominator);
+      matrix.set(place(b), place(a), static_cast<T>(covariance));
     }
   }
 }
@@ -333,13 +357,13 @@ std::int32_t pooledCovariance(SSTask& task, std::uint64_t estimates, std::uint32
                         p,
                         stepsOf(rows, p, n),
                         {variables.get(), variables.get() + width},
-                        n > kMostForRawSums};
+                        n > kMostForFixedCentre};
 
   const std::int32_t workers =
       p > kMostForOneThread ? std::min(threads.count(), groups.count()) : 1;
   const std::int64_t stride = padded(width),
                      productRows = wanted.pooledCovariance || wanted.groupCovariances ? stride : 0,
-                     sumsLength = stride * (1 + productRows), batchLength = 2 * kBatch * stride;
+                     sumsLength = stride * (2 + productRows), batchLength = 2 * kBatch * stride;
   const Index bundle =
       std::clamp<std::int64_t>(kNumbersInCache / (sumsLength + 1), 1,
                                workers > 1 ? 1 : std::min<Index>(groups.count(), kMostSideBySide));
@@ -348,7 +372,8 @@ std::int32_t pooledCovariance(SSTask& task, std::uint64_t estimates, std::uint32
   const auto poolArea = Block<double>::take(sumsLength);
   if (!areas || !poolArea) return SsStatusNoMemory;
   const auto emptySums = [&](double* room, bool products) {
-    const Sums sums = {width, static_cast<Index>(stride), room, products ? room + stride : nullptr};
+    const Sums sums = {width, static_cast<Index>(stride), room, room + stride,
+                       products ? room + 2 * stride : nullptr};
     sums.clear();
     return sums;
   };

@@ -137,6 +137,12 @@ class Sample {
   bool prepare(const Data<T>& data, Index holes);
   const double* centre() const { return centre_.get(); }
 
+  // Whether the model gives a variable more than four times the variance of its observed values.
+  // Variables whose observed values are all equal don't count.
+  bool spreadsTooWidely(const Bordered& model) const;
+  // Makes it that of uncorrelated variables with the observed means and variances, 1 in place of 0.
+  void fitObserved(Bordered& model) const;
+
   // Improves the model by EM, until no element changes by as much as the accuracy.
   void maximiseLikelihood(Bordered& model, std::int32_t iterations, double accuracy);
 
@@ -146,7 +152,13 @@ class Sample {
   const Bordered& completed() const { return completed_; }
 
  private:
+  struct Observed {
+    Index count;
+    double mean, variance;
+  };
+
   void sumObserved();
+  void describeObserved();
   template <class Begin, class Vary>
   std::int32_t complete(const Bordered& model, Begin begin, Vary vary);
   void predict(const Pattern& pattern, std::span<const Member> members, const Bordered& rows);
@@ -156,6 +168,7 @@ class Sample {
   Patterns patterns_;
   Regression regression_;
   Block<double> centre_;
+  Block<Observed> observed_;  // of each variable
   // Sums of products: where both factors are observed, in the lower triangle; and of the others,
   // which are filledSums_ plus its transpose.
   Bordered observedSums_, filledSums_;

@@ -151,6 +151,11 @@ std::int32_t imputeAll(const SSTask& task, std::uint64_t, std::uint32_t method, 
   unpack(request.start, request.start ? request.start + p : nullptr, 1, centre, model);
 
   sample.maximiseLikelihood(model, request.emIterations, request.accuracy);
+  // The default start may lie too far from the data for these iterations and this accuracy.
+  if (!request.start && sample.spreadsTooWidely(model)) {
+    sample.fitObserved(model);
+    sample.maximiseLikelihood(model, request.emIterations, request.accuracy);
+  }
   T *simulation = request.simulations, *record = request.estimates;
   if (record) writeRecord(model, centre, record);  // stays if the first iteration fails
 

@@ -32,7 +32,8 @@ bool Sample<T>::prepare(const Data<T>& data, Index holes) {
     if (!(*block = Block<double>::take(chunkLength_, p + 1))) return false;
   }
   centre_ = Block<double>::take(p);
-  if (!centre_ || !regression_.take(p) || !patterns_.group(data, holes)) return false;
+  observed_ = Block<Observed>::takeZeroed(p);
+  if (!centre_ || !observed_ || !regression_.take(p) || !patterns_.group(data, holes)) return false;
 
   // Any value of a variable is within sqrt(n) deviations of its mean, and makes a constant 0.
   for (Index j = 0; j < p; ++j) {
@@ -41,6 +42,7 @@ bool Sample<T>::prepare(const Data<T>& data, Index holes) {
     centre_[j] = i < data.n ? data.at(i, j) : 0;
   }
   sumObserved();
+  describeObserved();
   return true;
 }
 
@@ -60,6 +62,41 @@ void Sample<T>::sumObserved() {
     // Column by column, this is the upper triangle.
     syrk(Triangle::upper, Op::none, order, count, 1.0, chunk_.get(), order, 1.0, observedSums_[0],
          order);
+  }
+}
+
+template <class T>
+void Sample<T>::describeObserved() {
+  for (Index j = 0; j < data_.p; ++j) observed_[j].count = data_.n;
+  for (const Pattern& pattern : patterns_.list()) {
+    for (const Index j : std::span(pattern.variables, pattern.variableCount)) {
+      observed_[j].count -= pattern.memberCount;
+    }
+  }
+  for (Index j = 0; j < data_.p; ++j) {
+    auto& [count, mean, variance] = observed_[j];
+    if (count == 0) continue;
+    mean = observedSums_[j + 1][0] / count;
+    variance = observedSums_[j + 1][j + 1] / count - mean * mean;
+  }
+}
+
+template <class T>
+bool Sample<T>::spreadsTooWidely(const Bordered& model) const {
+  for (Index j = 0; j < data_.p; ++j) {
+    const double variance = observed_[j].variance;
+    if (variance > 0 && !(model[j + 1][j + 1] <= 4 * variance)) return true;
+  }
+  return false;
+}
+
+template <class T>
+void Sample<T>::fitObserved(Bordered& model) const {
+  std::fill_n(model[0], model.order() * model.order(), 0.0);
+  model[0][0] = -1;
+  for (Index j = 0; j < data_.p; ++j) {
+    model.setBoth(0, j + 1, observed_[j].mean);
+    model[j + 1][j + 1] = observed_[j].variance > 0 ? observed_[j].variance : 1;
   }
 }
 

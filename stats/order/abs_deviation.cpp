@@ -27,6 +27,18 @@ std::int32_t meanOf(const T* values, const void* weights, std::int32_t n, T& mea
   return basic(&task, SsEstimateMean, 0, SsMethodPlain, 0, threads.services());
 }
 
+// Summed in float, the mean of 1e6 +- 1 would be off by 30, and every deviation with it.
+double meanInDouble(const float* values, const float* weights, Index n) {
+  double sum = 0, total = 0;
+  for (Index i = 0; i < n; ++i) {
+    const double w = weights ? weights[i] : 1;
+    if (w == 0) continue;
+    sum += w * values[i];
+    total += w;
+  }
+  return total == 0 ? 0 : sum / total;
+}
+
 template <class T>
 std::int32_t meanDeviation(const SSTask& task, const Variables<T>& data, Index j, bool meansGiven,
                            T* work, T& result, Threads threads) {
@@ -35,9 +47,11 @@ std::int32_t meanDeviation(const SSTask& task, const Variables<T>& data, Index j
     data.copy(j, work);
     values = work;
   }
-  T mean;
+  double mean;
   if (meansGiven) {
     mean = static_cast<const T*>(task.mean)[j];
+  } else if constexpr (std::is_same_v<T, float>) {
+    mean = meanInDouble(values, static_cast<const float*>(task.weights), data.n);
   } else if (const auto status = meanOf(values, task.weights, data.n, mean, threads)) {
     return status;
   }

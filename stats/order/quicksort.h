@@ -38,8 +38,8 @@ T selectMedian(T* a, Index n) {
 
 // deviations[i] = |a[i] - centre|; the two arrays may be one.
 template <class T>
-void absDeviations(const T* a, Index n, T centre, T* deviations) {
-  for (Index i = 0; i < n; ++i) deviations[i] = std::abs(a[i] - centre);
+void absDeviations(const T* a, Index n, auto centre, T* deviations) {
+  for (Index i = 0; i < n; ++i) deviations[i] = static_cast<T>(std::abs(a[i] - centre));
 }
 
 }  // namespace rud

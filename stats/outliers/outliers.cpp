@@ -1,12 +1,15 @@
 // Outliers by a growing basic subset: the BACON nominator of Billor, Hadi and Velleman (2000).
-// Unlike there, alpha is not divided by n, and the passes stop on a small relative change.
+// Unlike there, alpha is not divided by n, the passes stop on a small relative change, and a search
+// that keeps less than half is made once more from a wider start.
 
 #include <atomic>
 #include <cmath>
+#include <numeric>
 #include <span>
 
 #include "stats/method.h"
 #include "stats/order/quantiles.h"
+#include "stats/order/quicksort.h"
 #include "stats/special/chi_square.h"
 #include "stats/special/ellipsoid.h"
 
@@ -94,32 +97,35 @@ class Search {
     if (!ellipsoid_ || !nearest_) return SsStatusNoMemory;
     std::fill_n(marks_, data_.n, T{0});
     if (!data_.x) return SsStatusNullObservations;
-    if (const auto status = start(parameters.fromMean)) return status;
+    const auto offer = [&](Index i, T distance) { nearest_.offer(i, distance); };
+    if (const auto status = measureFromCentre(parameters.fromMean, offer)) return status;
+    for (const Index i : nearest_.observations()) marks_[i] = weightOf(i);
+    const auto first = grow(startSize_, parameters);
 
-    const T p = data_.p, n = data_.n, half = (1 + p + n) * T{0.5};
-    const T forFewData = (1 + p) / (n - p) + 1 + 2 / (n - 1 - 3 * p);
-    const T chi = chiQuantile<T>(data_.p, 1.0 - parameters.alpha);
-    Index size = startSize_;
-    for (int pass = 0; pass < kMostPasses; ++pass) {
-      if (const auto status = adaptTo(marks_)) return status;
-      const Index before = size;
-      const T r = before, forSmallSubset = std::max(T{0}, (half - r) / (half + r));
-      size = mark((forSmallSubset + forFewData) * chi);
-      const T change = static_cast<T>(std::abs(size - before)) / r;
-      if (size == data_.n || !(change >= parameters.leastChange)) break;
-    }
-    return size > startSize_ ? SsStatusOk : SsStatusNonPositiveWeightSum;
+    // Outliers are a minority. A subset of less than half was too narrow to grow, as among tied
+    // values, unless the caller's stopping value has cut it short.
+    const bool ended = first == SsStatusOk || first == SsStatusNonPositiveWeightSum ||
+                       first == SsStatusCovNotPositiveDefinite;
+    const bool cutShort = !(parameters.leastChange <= Parameters<T>().leastChange);
+    if (!ended || cutShort || 2 * totalOf(marks_) >= totalOf(weights_)) return first;
+    Index size = 0;
+    if (const auto status = startFromHalf(parameters.fromMean, size)) return status;
+    return size ? grow(size, parameters) : first;
   }
 
  private:
   T weightOf(Index i) const { return weights_ ? weights_[i] : 1; }
+  double totalOf(const T* weights) const {
+    return weights ? std::accumulate(weights, weights + data_.n, 0.0) : data_.n;
+  }
 
   std::int32_t adaptTo(const T* weights) {
     const auto status = ellipsoid_.fit(weights);
     return status ? status : ellipsoid_.invert();
   }
 
-  std::int32_t start(bool fromMean) {
+  // Calls use(observation, distance) for all in their order.
+  std::int32_t measureFromCentre(bool fromMean, auto use) {
     T* const center = ellipsoid_.center();
     if (const auto status = fromMean   ? adaptTo(weights_)
                             : weights_ ? weightedQuantilesOf(data_, weights_, T{0.5}, center)
@@ -134,10 +140,56 @@ class Search {
       } else {
         euclideanDistances(data_, center, first, count, distances);
       }
-      for (Index i = 0; i < count; ++i) nearest_.offer(first + i, distances[i]);
+      for (Index i = 0; i < count; ++i) use(first + i, distances[i]);
     }
-    for (const Index i : nearest_.observations()) marks_[i] = weightOf(i);
     return SsStatusOk;
+  }
+
+  // Makes the nearer half of the weight the subset, with its ties, and adds its members to size.
+  // Observations that are not finite don't count. The subset stays if it holds half of the others,
+  // or if half of them coincide: no start is wider then.
+  std::int32_t startFromHalf(bool fromMean, Index& size) {
+    const Index n = data_.n;
+    const auto distances = Block<T>::take(n), ranked = Block<T>::take(n),
+               counted = Block<T>::take(n);
+    if (!distances || !ranked || !counted) return SsStatusNoMemory;
+    const auto keep = [&](Index i, T distance) {
+      distances[i] = ranked[i] = distance;
+      counted[i] = std::isinf(distance) ? 0 : weightOf(i);
+    };
+    // What half of all have in common is the median of every variable.
+    if (const auto status = measureFromCentre(false, keep)) return status;
+    double coinciding = 0;
+    for (Index i = 0; i < n; ++i) coinciding += distances[i] == 0 ? counted[i] : 0;
+    const double half = totalOf(counted.get()) / 2;
+    if (!(totalOf(marks_) < half && coinciding < half)) return SsStatusOk;
+    if (const auto status = fromMean ? measureFromCentre(true, keep) : SsStatusOk) return status;
+
+    sortWithWeights(ranked.get(), counted.get(), n);
+    Index count = 0;
+    for (double sum = 0; count < n && (count < startSize_ || sum <= half);) sum += counted[count++];
+    for (Index i = 0; i < n; ++i) {
+      const bool inside = distances[i] <= ranked[count - 1] && !std::isinf(distances[i]);
+      marks_[i] = inside ? weightOf(i) : 0;
+      size += inside;
+    }
+    return SsStatusOk;
+  }
+
+  // The passes, from a subset of this size.
+  std::int32_t grow(Index size, const Parameters<T>& parameters) {
+    const T p = data_.p, n = data_.n, half = (1 + p + n) * T{0.5};
+    const T forFewData = (1 + p) / (n - p) + 1 + 2 / (n - 1 - 3 * p);
+    const T chi = chiQuantile<T>(data_.p, 1.0 - parameters.alpha);
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+      if (const auto status = adaptTo(marks_)) return status;
+      const Index before = size;
+      const T r = before, forSmallSubset = std::max(T{0}, (half - r) / (half + r));
+      size = mark((forSmallSubset + forFewData) * chi);
+      const T change = static_cast<T>(std::abs(size - before)) / r;
+      if (size == data_.n || !(change >= parameters.leastChange)) break;
+    }
+    return size > startSize_ ? SsStatusOk : SsStatusNonPositiveWeightSum;
   }
 
   // Returns the size of the new subset; members of weight 0 count.

@@ -83,25 +83,24 @@ void InvSym3x3(T* a) {
   scaled.writeInverse(det, a);
 }
 
-template <class T>
-std::int32_t eigenvaluesOf(Index p, T* a, T* values) {
+// Always in double: in float the rounding errors of a large variance would hide a small one.
+std::int32_t eigenvaluesOf(Index p, double* a, double* values) {
   return statusOf(syev(false, Triangle::lower, p, a, p, values), SsStatusRankEigenFailure);
 }
 
 // How many eigenvalues are not clearly positive. Other units change no sign among them, but in the
-// caller's the rounding errors of a large variance may swamp a small one.
+// caller's the rounding errors of a large variance may swamp a small one. scaled and values are
+// room for p * p and p numbers.
 template <class T>
-std::int32_t countDeficient(Index p, const T* a, Index& count) {
-  const auto scaled = Block<double>::takeZeroed(p, p), values = Block<double>::take(p);
-  if (!scaled || !values) return SsStatusNoMemory;
-  double* const units = values.get();
+std::int32_t countDeficient(Index p, const T* a, double* scaled, double* values, Index& count) {
+  double* const units = values;
   for (Index j = 0; j < p; ++j) {
     units[j] = unitOf(a[j + j * p]);
     for (Index i = 0; i <= j; ++i) scaled[j + i * p] = a[j + i * p] / (units[i] * units[j]);
   }
-  if (const auto status = eigenvaluesOf(p, scaled.get(), values.get())) return status;
+  if (const auto status = eigenvaluesOf(p, scaled, values)) return status;
   const double noise = kRoundings * std::numeric_limits<T>::epsilon() * values[p - 1];
-  count = std::count_if(values.get(), values.get() + p, [=](double w) { return w <= noise; });
+  count = std::count_if(values, values + p, [=](double w) { return w <= noise; });
   return SsStatusOk;
 }
 
@@ -115,14 +114,16 @@ std::int32_t testCovRank(Index p, T* a) {
     if (a[0] <= 0) a[0] = kTiny<T>;
     return SsStatusOk;
   }
+  const auto work = Block<double>::takeZeroed(p, p), values = Block<double>::take(p);
+  if (!work || !values) return SsStatusNoMemory;
   Index k;
-  if (const auto status = countDeficient(p, a, k); status || k == 0) return status;
-  const auto values = Block<T>::take(p);
-  if (!values) return SsStatusNoMemory;
-  if (const auto status = eigenvaluesOf(p, a, values.get())) return status;
+  if (const auto status = countDeficient(p, a, work.get(), values.get(), k)) return status;
+  if (k == 0) return SsStatusOk;
+  std::copy_n(a, p * p, work.get());
+  if (const auto status = eigenvaluesOf(p, work.get(), values.get())) return status;
   while (k < p && !(values[k] >= kTiny<T>)) ++k;
   if (k == p) return SsStatusCovNotPositiveDefinite;
-  for (Index i = 0; i < p; ++i) a[i + i * p] += T(0.01) * values[k];
+  for (Index i = 0; i < p; ++i) a[i + i * p] += static_cast<T>(T(0.01) * values[k]);
   return SsStatusOk;
 }
 

@@ -1,5 +1,5 @@
-// Means and covariances come from the basic estimates, by the running method: a large mean costs no
-// digits.
+// Means and covariances come from the basic estimates, by the running method: each factor of 10 by
+// which a mean exceeds the deviation costs about one digit.
 
 #include "stats/special/ellipsoid.h"
 
@@ -57,8 +57,8 @@ std::int32_t Ellipsoid<T>::fit(const T* weights) {
   return SsStatusOk;
 }
 
-// The running mean of equal values wanders by its roundings. The variance that this leaves would
-// pass for a real one, and the wandering for a distance.
+// With weights, the running mean of equal values may start an ulp beside them. The variance that
+// this leaves would pass for a real one, and the ulp for a distance.
 template <class T>
 void Ellipsoid<T>::fitConstants(const T* weights) {
   const auto isMember = [=](Index i) { return !weights || weights[i] != 0; };

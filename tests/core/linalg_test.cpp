@@ -8,6 +8,14 @@
 #include <random>
 #include <vector>
 
+// The linker sends this program's calls of malloc here, and so Eigen's.
+static int mallocCalls = 0;
+extern "C" void* __real_malloc(std::size_t size);
+extern "C" void* __wrap_malloc(std::size_t size) {
+  ++mallocCalls;
+  return __real_malloc(size);
+}
+
 namespace rud {
 namespace {
 
@@ -146,6 +154,35 @@ TYPED_TEST(Linalg, ProductsMatchTheirDefinition) {
       expectNear(expected, z, 0, "trmmPacked");
     }
   }
+}
+
+// They have no way to report short memory.
+TYPED_TEST(Linalg, ProductsTakeNoHeap) {
+  using T = TypeParam;
+  // Tiles are 128 by 128, and 64 deep.
+  constexpr Index kEdges[] = {1, 2, 10, 21, 65, 129};
+  auto a = Dense<T>::random(129, 129, 1), c = a;
+  for (const Op op : {Op::none, Op::transposed}) {
+    for (const Index m : kEdges) {
+      for (const Index k : kEdges) {
+        SCOPED_TRACE(testing::Message() << "op " << int(op) << ", m " << m << ", k " << k);
+        mallocCalls = 0;
+        for (const Index n : kEdges) {
+          for (const Op opB : {Op::none, Op::transposed}) {
+            gemm<T>(op, opB, m, n, k, -1, a.get(), a.stride, a.get(), a.stride, 0, c.get(),
+                    c.stride);
+          }
+        }
+        for (const Triangle t : {Triangle::upper, Triangle::lower}) {
+          syrk<T>(t, op, m, k, -1, a.get(), a.stride, 0, c.get(), c.stride);
+        }
+        ASSERT_EQ(mallocCalls, 0);
+      }
+    }
+  }
+  // What Eigen does take is counted.
+  ASSERT_EQ(syev(false, Triangle::lower, 2, a.get(), a.stride, c.get()), 0);
+  EXPECT_GT(mallocCalls, 0);
 }
 
 TYPED_TEST(Linalg, ColumnsDoNotDependOnTheirNumber) {

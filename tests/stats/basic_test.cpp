@@ -4,6 +4,7 @@
 #include <quadmath.h>
 
 #include <algorithm>
+#include <array>
 #include <cfenv>
 #include <cmath>
 #include <functional>
@@ -106,6 +107,12 @@ class Task {
     accumulated[0] = W;
     accumulated[1] = W2;
     __nepdSSEditTask(task, SsEditAccumWeights, accumulated);
+  }
+
+  // Goes on with the series of another task.
+  void takeOver(const Task& other) {
+    for (int k = 0; k < kImpossible; ++k) std::ranges::copy(other.outputs[k], outputs[k].begin());
+    continueFrom(other.accumulated[0], other.accumulated[1]);
   }
 
   std::int32_t run(const Table<T>& data, std::uint64_t estimates, std::uint32_t method,
@@ -400,8 +407,14 @@ TYPED_TEST(Basic, WeightsThatFadeWithAge) {
         if (method == SsMethodRunningAlt) giveMeans(task, data, exact);
         const Reports reports;  // of variances that underflow
         ASSERT_EQ(task.run(data.part(0, first), estimates, method, kParallelThreads), 0);
-        ASSERT_EQ(task.run(data.part(first, n), estimates, method, kParallelThreads), 0);
-        expectEstimates(task, data, exact, estimates);
+        Task<T> other(data.p);
+        other.takeOver(task);
+        for (Task<T>* next : {&task, &other}) {
+          if (next == &other && method == SsMethodRunningAlt) continue;
+          SCOPED_TRACE(next == &task ? "the same task" : "another task");
+          ASSERT_EQ(next->run(data.part(first, n), estimates, method, kParallelThreads), 0);
+          expectEstimates(*next, data, exact, estimates);
+        }
       }
     }
   }
@@ -633,6 +646,43 @@ TYPED_TEST(Basic, ReportsVariablesWithoutCorrelations) {
   EXPECT_TRUE(std::isnan(task.at(kCorrelation, 3, 2)));
 }
 
+// A mean that drifted by its roundings would follow the trend of the other variable.
+TYPED_TEST(Basic, AConstantHasNoSpreadInPortionsOrOnThreads) {
+  using T = TypeParam;
+  const struct {
+    std::vector<int> ends;
+    int threads = 1, withoutWeight = 0;
+  } cases[] = {{{100}}, {{1, 41, 49, 100}}, {{30011}, 7}, {{4500, 11011}, 3}, {{20011}, 4, 6000}};
+  const Reports reports;
+  for (const auto& c : cases) {
+    for (const double constant : {1.0, 0.1, 7.3, 1.7e9 + 0.3}) {
+      Table<T> data = tableOf<T>(c.ends.back(), [=](int i) {
+        return std::array{constant, 1.0 * i};
+      });
+      for (int i = 0; c.withoutWeight && i < data.n(); ++i)
+        data.weights.push_back(i >= c.withoutWeight);
+      for (const std::uint64_t estimates : {kEverything, SsEstimateCorrelation | SsEstimateSum}) {
+        for (const int bytes : widths()) {
+          SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", constant " << constant);
+          const LimitedWidth width(bytes);
+          setThreadCount(c.threads);
+          Task<T> task(data.p);
+          task.continueFrom(0, 0);
+          for (int first = 0; const int end : c.ends) {
+            const Table<T> portion = data.part(std::exchange(first, end), end);
+            ASSERT_EQ(task.run(portion, estimates, SsMethodRunning, kParallelThreads), 0);
+          }
+          EXPECT_EQ(task.outputs[kMean][0], T(constant));
+          EXPECT_EQ(task.at(kCorrelation, 0, 0), 0);
+          EXPECT_TRUE(std::isnan(task.at(kCorrelation, 1, 0)));
+          EXPECT_EQ(std::isnan(task.outputs[kSkewness][0]), estimates == kEverything);
+        }
+      }
+    }
+  }
+  setThreadCount(4);
+}
+
 TYPED_TEST(Basic, KnownAnswers) {
   using T = TypeParam;
   const T nan = std::numeric_limits<T>::quiet_NaN();
@@ -669,7 +719,6 @@ TYPED_TEST(Basic, KnownAnswers) {
   }
 }
 
-// After 2^24 observations in single precision a plain sum of ones stands still.
 // 41 times its reciprocal is below 1 in single precision, 49 times in double.
 TYPED_TEST(Basic, ObservationsWithoutWeightLeaveTheMeanAlone) {
   using T = TypeParam;
@@ -682,6 +731,7 @@ TYPED_TEST(Basic, ObservationsWithoutWeightLeaveTheMeanAlone) {
   }
 }
 
+// After 2^24 observations in single precision a plain sum of ones stands still.
 TEST(BasicSingle, LongSeriesDoNotStandStill) {
   const struct {
     int portion;

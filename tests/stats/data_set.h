@@ -6,6 +6,7 @@
 //   EXPECT_EQ(set.run(RUD_SS_ENTRY(T, Basic), SsEstimateMean, SsMethodPlain), SsStatusOk);
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <list>
 #include <ostream>
@@ -15,6 +16,7 @@
 #include <vector>
 
 #include "core/threads.h"
+#include "include/rud/vecmath.h"
 #include "stats/task_access.h"
 
 // _nepdSS<name> or _nepsSS<name>
@@ -73,6 +75,23 @@ Table<T> normalTable(int p, int n, bool weighted = false) {
       table.x.push_back(static_cast<T>(0.5 + j % 3 + common + normal(random) * (1 + j % 2)));
     }
     if (weighted) table.weights.push_back(i % 7 ? static_cast<T>(uniform(random)) : 0);
+  }
+  return table;
+}
+
+// The i-th of a sequence of evenly spread standard normal values, one sequence for each prime k.
+inline double normalScore(int k, int i) {
+  double z = std::fmod((i + 1) * std::sqrt(k), 1);
+  _qordCdfNormInv(1, &z, &z);
+  return z;
+}
+
+// observation(i) gives the p values of each.
+template <class T>
+Table<T> tableOf(int n, auto observation) {
+  Table<T> table = {static_cast<int>(observation(0).size()), {}};
+  for (int i = 0; i < n; ++i) {
+    for (const double x : observation(i)) table.x.push_back(static_cast<T>(x));
   }
   return table;
 }

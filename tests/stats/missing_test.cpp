@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -350,6 +351,28 @@ TYPED_TEST(Missing, ImputationsSpreadAsTheConditionalLawSays) {
     for (int k = 0; k < 3 * kN; ++k) {
       ASSERT_EQ(call.x[k], isMissing(table.x[k]) ? call.simulations[next++] : table.x[k]) << k;
     }
+  }
+}
+
+TYPED_TEST(Missing, DataFarFromTheDefaultStartSpreadAsTheObservedOnes) {
+  using T = TypeParam;
+  const struct {
+    double mean, deviation;
+    int observedEvery;
+  } cases[] = {{1e-9, 1e-10, 2}, {1.7e9, byPrecision<T>(10.0, 1e3), 4}};
+  for (const auto& c : cases) {
+    Table<T> table = tableOf<T>(200, [&](int i) {
+      return std::array{c.mean + c.deviation * normalScore(2, i),
+                        c.mean + c.deviation * normalScore(3, i)};
+    });
+    for (int i = 0; i < table.n(); ++i) {
+      if (i % c.observedEvery) table.at(i, 1) = kHole<T>;
+    }
+    Call<T> call(table, 1, 30);
+    ASSERT_EQ(call.go(), 0);
+    const Spread imputed(call.simulations);
+    EXPECT_NEAR(imputed.mean, c.mean, 0.5 * c.deviation);
+    EXPECT_NEAR(std::sqrt(imputed.variance), c.deviation, 0.3 * c.deviation);
   }
 }
 

@@ -1,5 +1,6 @@
 // Outlier detection.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "tests/stats/matrices.h"
@@ -93,6 +94,41 @@ TYPED_TEST(Outliers, OfEquallyNearOnesTheEarlierStart) {
   EXPECT_EQ(detection.marks, (std::vector<T>{1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0}));
 }
 
+TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
+  using T = TypeParam;
+  const Table<T> heights = tableOf<T>(1000, [](int i) {
+    return std::array{std::round(170 + 9 * normalScore(2, i)), 1 + 0.1 * normalScore(3, i)};
+  });
+  const Table<T> ratings = tableOf<T>(1000, [](int i) {
+    return std::array{std::round(2 * normalScore(2, i)), std::round(2 * normalScore(3, i))};
+  });
+  // Newcomb's passage times of light, of which -44 and -2 are known to be wrong.
+  const Table<T> light = {
+      1, {28, 26, 33, 24, 34, -44, 27, 16, 40, -2, 29, 22, 24, 21, 25, 30, 23, 29, 31, 19, 24, 20,
+          36, 32, 36, 28, 25, 21,  28, 29, 37, 25, 28, 26, 30, 32, 36, 26, 30, 22, 36, 23, 27, 27,
+          28, 27, 31, 27, 26, 33,  26, 32, 32, 24, 39, 28, 24, 25, 32, 25, 29, 27, 28, 29, 16, 23}};
+  // Neither observations without weight nor those that are not finite count towards the half.
+  Table<T> padded = light, wild = light;
+  padded.x.resize(200, 999);
+  padded.weights.assign(66, 1);
+  padded.weights.resize(200, 0);
+  for (int i = 0; i < 100; ++i) wild.x.push_back(i % 2 ? INFINITY : -INFINITY);
+  const struct {
+    const Table<T>& table;
+    T start, alpha;
+    int outliers, tolerance = 0;
+  } cases[] = {
+      {heights, SsOutlierInitMedian, 0.05, 120, 15}, {heights, SsOutlierInitMedian, 5e-5, 0},
+      {ratings, SsOutlierInitMedian, 1e-5, 0},       {ratings, SsOutlierInitMean, 1e-5, 0},
+      {light, SsOutlierInitMedian, 0.001, 2},        {light, SsOutlierInitMean, 0.001, 2},
+      {padded, SsOutlierInitMedian, 0.001, 2 + 134}, {wild, SsOutlierInitMedian, 0.001, 2 + 100}};
+  for (const auto& c : cases) {
+    Detection<T> detection(c.table, {c.start, c.alpha, 0});
+    EXPECT_EQ(detection(), SsStatusOk) << "case " << &c - cases;
+    EXPECT_NEAR(detection.outlierCount(), c.outliers, c.tolerance) << "case " << &c - cases;
+  }
+}
+
 TYPED_TEST(Outliers, ParametersOutOfRangeAreTheDefaults) {
   using T = TypeParam;
   const Table<T> table = contaminatedTable<T>(3, 1000, 9);
@@ -126,6 +162,7 @@ TYPED_TEST(Outliers, DegenerateSearchesEnd) {
                {table.part(0, 10), 0.001, SsStatusNonPositiveWeightSum, 0},
                {{2, table.x, std::vector<T>(50, 0)}, 0.05, SsStatusNonPositiveWeightSum, 50},
                {{2, std::vector<T>(100, 0)}, 0.05, SsStatusCovNotPositiveDefinite, 40},
+               {{1, {1, 2, 3, 3, 3, 3, 3, 3, 3, 4, 5, 6}}, 0.05, SsStatusNonPositiveWeightSum, 12},
                {{1, {0, huge, -huge, 2 * huge, -2 * huge, 3 * huge, -3 * huge}},
                 0.05,
                 SsStatusNonPositiveWeightSum,
@@ -155,6 +192,19 @@ TYPED_TEST(Outliers, AVariableThatAddsNothingDoesNoHarm) {
       }
     }
   }
+}
+
+// Age, a rate, income, and a flag that is 0 throughout the subset.
+TYPED_TEST(Outliers, AConstantVariableDoesNotHideThoseOfASmallOne) {
+  using T = TypeParam;
+  const Table<T> table = tableOf<T>(1000, [](int i) {
+    const double common = normalScore(2, i);
+    return std::array{40 + 12 * common, 0.05 + 0.01 * (i % 50 ? normalScore(3, i) : 30),
+                      5e4 + 6e3 * common + 3e4 * normalScore(5, i), i % 100 == 7 ? 1.0 : 0.0};
+  });
+  const std::vector<T> marks = marksOf(table, {SsOutlierInitMean, 0.001, 0});
+  for (int i = 0; i < 1000; i += 50) EXPECT_EQ(marks[i], 0) << i;
+  EXPECT_GT(std::ranges::count(marks, 1), 960);
 }
 
 TYPED_TEST(Outliers, ValuesThatAreNotFiniteAreOutliers) {
@@ -203,7 +253,8 @@ TYPED_TEST(Outliers, ShortMemoryIsReported) {
   const Table<T> finite = contaminatedTable<T>(4, 100, 10);
   Table<T> wild = contaminatedTable<T>(4, 100, 10, 0, true);
   wild.at(50, 0) = INFINITY;
-  for (const auto& [table, start] : {std::pair(finite, 1), {finite, 2}, {wild, 2}}) {
+  const Table<T> tied = tableOf<T>(50, [](int i) { return std::array{i % 5 * 1.0}; });
+  for (const auto& [table, start] : {std::pair(finite, 1), {finite, 2}, {wild, 2}, {tied, 1}}) {
     Detection<T> detection(table, {T(start), 0.05, 0});
     int status = SsStatusNoMemory;
     forEachFailingAllocation([&](int k) {

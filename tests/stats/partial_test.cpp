@@ -112,6 +112,28 @@ TYPED_TEST(Partial, TheTextbookCorrelationAtAnyScale) {
   }
 }
 
+// The variance of 20 y + 10 sin y, given the first powers of the years y from 1947 to 1962.
+TYPED_TEST(Partial, NearlyCollinearVariablesCostTheirDigitsOnce) {
+  using T = TypeParam;
+  const int p = byPrecision<T>(4, 3);
+  const auto deviation = [](int j, int year) {
+    const auto value = [=](Exact y) { return j ? powq(y, j) : 20 * y + 10 * sinq(y); };
+    Exact sum = 0;
+    for (int other = 1947; other <= 1962; ++other) sum += value(year) - value(other);
+    return sum / 16;
+  };
+  const ExactMatrix covariance = matrixOf(p, [&](int i, int j) {
+    Exact sum = 0;
+    for (int year = 1947; year <= 1962; ++year) sum += deviation(i, year) * deviation(j, year);
+    return static_cast<T>(sum / 15);
+  });
+  std::vector<int> roles(p, -1);
+  roles[0] = 1;
+  Removing<T> set(covariance, roles);
+  ASSERT_EQ(set.remove(), SsStatusOk);
+  EXPECT_NEAR(set.covariance[0], static_cast<double>(eliminated(covariance, roles)[0][0]), 0.5);
+}
+
 TYPED_TEST(Partial, WritesOnlyWhatIsAskedForAlsoIntoItsInput) {
   using T = TypeParam;
   const std::vector<int> roles = {-1, 1, 1, -1, 1};

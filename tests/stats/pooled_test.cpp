@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <functional>
 
 #include "tests/stats/matrices.h"
@@ -166,11 +167,40 @@ TYPED_TEST(Pooled, BothWaysOfSummingAgreeWithTheDefinition) {
 
 TYPED_TEST(Pooled, ALargeMeanLeavesTheVariance) {
   using T = TypeParam;
-  Table<T> table = {1, std::vector<T>(1000)};
-  for (int i = 0; i < 1000; ++i) table.x[i] = i % 2 ? 999 : 1001;
-  Pooling<T> set(table, {std::vector<int>(1000), {1}});
-  ASSERT_EQ(set.pool(), SsStatusOk);
-  EXPECT_TRUE(near(set.results.pooledCovariance, {T(1000.0 / 999)}, 1));
+  const T big = byPrecision<T>(1e9, 1e7);
+  const struct {
+    Table<T> table;
+    int groupCount;
+    double epsilons = 1;
+  } cases[] = {{tableOf<T>(1000, [](int i) { return std::array{i % 2 ? 999.0 : 1001.0}; }), 1},
+               {tableOf<T>(600, [](int i) { return std::array{1.7e9 + i / 10.0}; }), 2, 40},
+               {{1, {big + 2, big + 1, big + 6, big + 3, big + 7}}, 2, 2},
+               // A member of little or no weight says nothing about where the others lie.
+               {{1, {0, big + 1, big + 2, big + 6}, {0, 1, 1, 1}}, 1, 2},
+               {{1, {big, 1, 2, 6}, {1e-30, 1, 1, 1}}, 1, 2}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Grouping grouping = {{}, std::vector(c.groupCount, 1)};
+    for (int i = 0; i < c.table.n(); ++i) grouping.groups.push_back(i % c.groupCount);
+    Pooling<T> set(c.table, grouping);
+    ASSERT_EQ(set.pool(), SsStatusOk);
+    expectNear(set.results, byDefinition<Exact>(c.table, grouping), c.epsilons);
+  }
+}
+
+// The first weights of group 1, and all of group 0, are subnormal.
+TEST(PooledDouble, WeightsThatFadeWithAge) {
+  for (const int n : {6, kFew + 1}) {
+    Table<double> table = {1, {1, 2, 9, 3, 5, 4}, {1e-310, 1e-310, 1e-310, 1, 1, 1}};
+    table.x.resize(n);
+    table.weights.resize(n);
+    Grouping grouping = {{0, 0}, {1, 1}};
+    grouping.groups.resize(n, 1);
+    Pooling<double> set(table, grouping);
+    ASSERT_EQ(set.pool(), SsStatusOk);
+    EXPECT_TRUE(near(set.results.groupMeans, {1.5, 4}, 1000)) << n;
+    EXPECT_TRUE(near(set.results.pooledCovariance, {1}, 2)) << n;
+  }
 }
 
 TYPED_TEST(Pooled, GroupsWithoutWeightHaveNaNsAndStayOutOfThePool) {

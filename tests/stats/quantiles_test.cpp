@@ -2,6 +2,7 @@
 
 #include "stats/order/quantiles.h"
 
+#include <array>
 #include <cfenv>
 #include <numeric>
 
@@ -281,6 +282,19 @@ TYPED_TEST(AbsDeviations, MethodsAndEstimates) {
     EXPECT_EQ(set.compute(c.estimates, c.method), c.status);
     EXPECT_EQ(set.results[1], c.ofMedian);
     EXPECT_FLOAT_EQ(set.results[3], c.ofMean);
+  }
+}
+
+TYPED_TEST(AbsDeviations, ALargeMeanCostsNoDigits) {
+  using T = TypeParam;
+  // The second mean lies between two floats.
+  const std::pair<Table<T>, T> cases[] = {
+      {tableOf<T>(4096, [](int i) { return std::array{i % 2 ? 999999.0 : 1000001.0}; }), 1},
+      {{1, {NAN, 1e7, 1e7 + 1}, {0, 3, 1}}, 0.375}};
+  for (const auto& [table, expected] : cases) {
+    DeviationTask<T> set(table);
+    ASSERT_EQ(set.compute(SsEstimateMeanAbsDeviation), SsStatusOk);
+    EXPECT_EQ(set.results[1], expected);
   }
 }
 

@@ -151,6 +151,10 @@ TYPED_TEST(Covariance, RankTestShiftsOrRefuses) {
   }
   std::vector<T> notFinite = {1, nan, nan, 1};
   EXPECT_EQ(this->testRank(2, notFinite), SsStatusRankEigenFailure);
+  // The smallest positive eigenvalue is far below a float's rounding of the largest.
+  std::vector<T> uneven = {144, .024, 72000, 0, .024, 1e-4, 60, 0, 72000, 60, 9e8, 0, 0, 0, 0, 0};
+  EXPECT_EQ(this->testRank(4, uneven), SsStatusOk);
+  EXPECT_NEAR(uneven[15], 9.4e-7, 1e-8);
 }
 
 TYPED_TEST(Covariance, RankTestDoesNotDependOnUnits) {
