@@ -116,7 +116,7 @@ enum {
   SsStatusSortInPlaceIndices = -4085,
   SsStatusEigenFailure = -5000,
   SsStatusPartialPotrfFailure = -5010,
-  SsStatusPartialPotriFailure = -5011,
+  SsStatusPartialPotriFailure = -5011, /* never returned */
   SsStatusImputeFactorFailureA = -5021,
   SsStatusImputeDrawFailure = -5022,
   SsStatusPosteriorFailureA = -5023,
@@ -263,7 +263,10 @@ struct SSTask {
 };
 
 /* Integers are passed by address, with the width that intWidthFlag names. Without observations
- * neither their storage nor their count is looked at. */
+ * neither their storage nor their count is looked at.
+ *
+ * Of a 64-bit entry in indices, groupIndices, groupSelector or partialIndices only the low 32 bits
+ * count. Renumber 64-bit keys from 0 before you use them as groups. */
 RUD_API int32_t __nepdSSNewTask(SSTask** task, const void* dimension, const void* observationCount,
                                 const void* observationStorage, const double* observations,
                                 const double* weights, const void* indices, uint32_t intWidthFlag);
@@ -481,6 +484,12 @@ enum {
  * last given means, so two series by RunningAlt can't take turns on one task, and such a series
  * can leave its task only once its variances are finite.
  *
+ * By Running, a constant variable has the variance 0, and NaN for its skewness, kurtosis and
+ * correlations. The exception is a first weight w that is not a power of two: the mean starts as
+ * (w * x) * (1 / w), which may miss x by a rounding. The variable then gets a tiny variance, and a
+ * skewness and correlations that mean nothing. To be safe, find constant variables with Minmax and
+ * leave them out. Plain can do the same to a constant variable without any weights.
+ *
  * Variances need the sum of the squared weights, and the square of their sum, to be within the
  * range of the type. */
 RUD_SS_DECLARE(Basic)
@@ -524,8 +533,8 @@ RUD_API int32_t _nepsSSWMedian(SSTask* task);
  * medianAbsDeviation[j]. Refuses NullMedianAbsDeviation.
  *
  * SsEstimateMeanAbsDeviation: the weighted mean of |x - mean| goes to meanAbsDeviation[j]. Method
- * Plain takes the weighted mean of the variable; RunningAlt, with or without Plain, takes mean[j].
- * Refuses NullMeanAbsDeviation and NullMean.
+ * Plain takes the weighted mean of the variable, computed in double; RunningAlt, with or without
+ * Plain, takes mean[j]. Refuses NullMeanAbsDeviation and NullMean.
  *
  * Asking for both with RunningAlt alone gives BadMethod, but the mean deviations are written. */
 RUD_SS_DECLARE(MAD)
@@ -582,7 +591,8 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
 /* Means and covariances of groups, by the method Running. groupIndices gives each observation the
- * number of its group; every number from 0 to the largest is a group; 2^31 - 1 gives NoMemory.
+ * number of its group; every number from 0 to the largest is a group; 2^31 - 1 gives NoMemory. Of
+ * 64-bit group numbers only the low 32 bits count, so renumber larger keys from 0.
  *
  *   SsEstimatePooledMean        pooledMean: the weighted mean of all observations
  *   SsEstimatePooledCovariance  pooledCovariance, by pooledCovStoragePtr: the covariance within the
@@ -599,10 +609,10 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
  * A group's covariance is divided by W - Q / W, the sums of its weights and of their squares; the
  * pooled one by the sum of these. A group of one member has no covariance (NaN, if its weight is
  * 1). A group without members or with weights of 0 only has NaNs, and is not pooled. Sums are in
- * double. Up to 200000 observations they are sums of powers, so that a mean far larger than the
- * deviations costs digits; beyond, a group starts at its first positive weight. For p > 10 groups
- * are shared out among threads, and the last bits of the pooled estimates follow the order in which
- * they end.
+ * double. Up to 200000 observations they are taken about a member of the group, so a large mean
+ * costs no digits. Beyond that they are taken about a running mean, which starts at the group's
+ * first positive weight. For p > 10 groups are shared out among threads, and the last bits of the
+ * pooled estimates follow the order in which they end.
  *
  * Refuses a null field that the estimates need (SsStatusNullGroupIndices also for the selector),
  * and with SsStatusBadGroupIndices a negative group number or a selector that holds anything
@@ -658,7 +668,10 @@ RUD_API int32_t _nepsSSMahDistance(SSTask* task);
  * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation
  * with a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances
  * on their way, and pass on the statuses of TestCovRank and InvCov below. A variable that others
- * fix to 3 digits (double: 8) counts as dependent, and small breaks of that tie may go unseen. */
+ * fix to 3 digits (double: 8) counts as dependent, and small breaks of that tie may go unseen.
+ *
+ * In float, both go wrong once a mean is about 10^5 times the standard deviation, with status 0.
+ * Subtract a rough centre from such a variable first, or use double. */
 
 /* Where the search for outliers starts. */
 enum {
@@ -672,6 +685,10 @@ enum {
  * observations is replaced, again and again, by all that lie within a cutoff of its weighted mean,
  * as measured by its covariance. The cutoff is a little above the root of the chi-square quantile
  * of order 1 - alpha. At most 200 passes are made.
+ *
+ * Among tied or rounded values the first subset can be too narrow to grow. So a search that keeps
+ * less than half of the weight is made once more, starting from the nearer half. It is not repeated
+ * if parameter 2 is above its default, or if half of the observations coincide.
  *
  * __nep?SSEditOutDetect takes
  *
@@ -692,8 +709,8 @@ enum {
  *
  * A failure may leave zeros in the output, or the marking of an earlier pass.
  *
- * The subset can stop growing too early, and then most observations are marked: with discrete data,
- * and often with a single variable. A smaller alpha helps with the latter. */
+ * A variable with few distinct values, such as a flag, can still be constant within the subset. All
+ * observations with another value are then marked: leave such variables out. */
 RUD_SS_DECLARE(OutliersDetection)
 
 /* A mean and a covariance that nearly half of the observations can't carry away, by
@@ -713,7 +730,8 @@ RUD_SS_DECLARE(OutliersDetection)
  *                 3  the most iterations, cut to an integer; negative: 100. Reaching it is no
  *                    error. 0 gives the start: the plain estimate of what looks central.
  *               Where no M and c are found for both 0 and 1, c is 0 and M follows parameter 1
- *               alone. By default that is so up to p = 3 or 4, and from p = 17 to 30 on, by n.
+ *               alone. With the defaults that is so for p up to 3 or 4, and for large p: from 10
+ *               on for n = 30, 13 for n = 50, 17 for n = 100, and 30 for very large n.
  *   mean        Receives p numbers. Refuses NullRobustMean.
  *   covariance  Receives the matrix in the layout that covarianceStorage names. Refuses
  *               NullRobustCovariance.
@@ -772,13 +790,15 @@ RUD_API double __nepdLGamma(double x);
  *                       0  the most iterations of EM; below 1: 50
  *                       1  D, the iterations of the chain for each imputation; below 1: 30
  *                       2  EM stops when no mean or covariance changes by this much; 0 or less:
- *                          0.001
+ *                          0.001. This is an absolute change: lower it for data in small units.
  *                       3  M, the number of imputations
  *                       4  m, the number of missing values (a float holds every count up to 2^24)
  *   initialEstimates  Optional: the record that EM starts from. With another length than L it
- *                     starts from means 0 and the identity, and needs more iterations the farther
- *                     the data are from these and the more of them are missing. Too few give
- *                     imputations that spread too widely, and no status.
+ *                     starts from means 0 and the identity. If it then ends with a variance above
+ *                     four times that of the variable's observed values, it runs once more, from
+ *                     the observed means and variances. Estimates that you give are not checked in
+ *                     this way: poor ones can give imputations that spread too widely, with
+ *                     status 0.
  *   priors            Optional, and ignored when shorter than L + 2: a normal-inverse-Wishart law.
  *                     p means; their weight, in observations (below 0: 0); the degrees of freedom
  *                     (below p: p); the scale matrix as in SsMatrixStorage2, which is added to the
