@@ -1,5 +1,5 @@
-// The price of an option by Monte Carlo. Each thread skips ahead to its own piece of one stream, so
-// the answer is the same to the last bit whatever their number.
+// Prices a European call option by Monte Carlo. Each thread skips ahead to its own block of one
+// stream, so the price is the same to the last bit for any number of threads.
 #include <rud/random.h>
 #include <rud/vecmath.h>
 
@@ -14,14 +14,15 @@ namespace {
 
 // The right to buy a share for 105 in a year. It costs 100 today.
 constexpr double kSpot = 100, kStrike = 105, kRate = 0.03, kVolatility = 0.2;
-constexpr int kBatches = 1000, kPaths = 4096;  // in a batch
+constexpr int kBatches = 1000, kPaths = 4096;  // paths in each batch
 
-// The sum of the payoffs of each batch from first up to end.
+// Adds up the payoffs of each batch from first to end - 1 in sums[batch].
 void simulate(int first, int end, double* sums) {
   StreamState* stream;
   const unsigned seed = 2024;
   if (__nepNewStreamEx(&stream, RngIdPhilox4x32x10, 1, &seed)) return;
-  // This method takes one number of the stream for each variate. One that rejects wouldn't do.
+  // ErfInv consumes exactly one number of the stream for each variate, so we know how far to skip.
+  // It is also the method to use when variates are exponentiated: Box-Muller would bias the mean.
   __nepSkipAheadStream(stream, std::uint64_t{kPaths} * first);
   double growth[kPaths];
   for (int batch = first; batch < end; ++batch) {
@@ -41,7 +42,7 @@ double price(int threadCount) {
                          sums.data());
   }
   for (std::thread& thread : threads) thread.join();
-  // Added in the order of the batches, not in that of the threads.
+  // Summing batch by batch keeps the rounding independent of the number of threads.
   return std::exp(-kRate) * std::accumulate(sums.begin(), sums.end(), 0.0) / kBatches / kPaths;
 }
 

@@ -1,4 +1,4 @@
-/* Marks what the library exports. The other headers include this one. */
+/* RUD_API marks the symbols that the library exports. You need not include this file. */
 #ifndef RUD_API_H
 #define RUD_API_H
 

@@ -1,13 +1,14 @@
-/* Random numbers: streams, the generators behind them, and what is drawn from them.
+/* Random numbers: generators, streams (a seeded generator with its state) and distributions.
  *
- *   StreamState* stream;
+ *   StreamState* stream = NULL;
  *   uint32_t seed = 1;
  *   double x[1000];
  *   __nepNewStreamEx(&stream, RngIdMt19937, 1, &seed);
- *   __nepdBRngMT19937(stream, 1000, x, 0, 1);     x[i] on [0, 1)
+ *   _nepdRngUniform(0, stream, 1000, x, 0, 1);     x[i] is uniform on [0, 1)
  *   __nepDeleteStream(&stream);
  *
- * A stream belongs to one thread at a time. Functions return a status, 0 for success. */
+ * Only one thread at a time may use a stream. Most functions return a status: 0 for success, or
+ * one of the negative codes below. */
 #ifndef RUD_RANDOM_H
 #define RUD_RANDOM_H
 
@@ -25,22 +26,22 @@ enum {
   RngStatusNoMemory = -4,
   RngStatusNullArgument = -5,
   RngStatusBadBrngId = -1000,
-  RngStatusNoLeapfrog = -1002,  /* this generator cannot be split by leapfrog */
-  RngStatusNoSkipAhead = -1003, /* ... or not skipped ahead, or not that far */
+  RngStatusNoLeapfrog = -1002,  /* the generator does not support leapfrog */
+  RngStatusNoSkipAhead = -1003, /* the generator cannot skip ahead, or not that far */
   RngStatusStateSizeInvalid = -1008,
   RngStatusWordBytesInvalid = -1009,
   RngStatusSeedCountInvalid = -1010,
   RngStatusBitCountInvalid = -1011,
-  RngStatusQrngExhausted = -1012, /* a quasi-random sequence has 2^32 - 1 points */
+  RngStatusQrngExhausted = -1012, /* a quasi-random sequence ends after 2^32 - 1 points */
   RngStatusBadStreamCount = -1013,
-  RngStatusNoWordOutput = -1014, /* this generator has no uniform 32- or 64-bit words */
+  RngStatusNoWordOutput = -1014, /* the generator does not support UniformBits32 and 64 */
   RngStatusRegistryFull = -1015,
   RngStatusCloseFailed = -1100,
   RngStatusOpenFailed = -1101,
   RngStatusShortWrite = -1102,
   RngStatusShortRead = -1103,
   RngStatusBadStreamFile = -1110,
-  RngStatusAbstractBadCount = -1120, /* a refill callback's answer is out of range */
+  RngStatusAbstractBadCount = -1120, /* a refill callback returned a count out of range */
   RngStatusAbstractNoData = -1121,
   RngStatusAbstractWrongType = -1122,
   RngStatusNoHardwareRandom = -1130, /* the processor lacks RDRAND */
@@ -51,19 +52,19 @@ enum {
   RngStatusRODataTableFull = -3001
 };
 
-/* Generators. WH and MT2203 are families: add the number of the parameter set, below RngWhSetCount
- * or RngMt2203SetCount. */
+/* Generator identifiers; docs/random.md helps to choose. WH and MT2203 are families: add the number
+ * of a parameter set, from 0 to RngWhSetCount - 1 or RngMt2203SetCount - 1. */
 enum {
   RngIdMcg31m1 = 0x100000,
   RngIdR250 = 0x200000,
   RngIdMrg32k3a = 0x300000,
   RngIdMcg59 = 0x400000,
   RngIdWh = 0x500000,
-  RngIdSobol = 0x600000,
-  RngIdNiederr = 0x700000,
+  RngIdSobol = 0x600000,   /* up to 40 dimensions: see the warning at RngQrngTablesGiven */
+  RngIdNiederr = 0x700000, /* up to 318 dimensions: see the same warning */
   RngIdMt19937 = 0x800000,
   RngIdMt2203 = 0x900000,
-  RngIdIAbstract = 0xA00000, /* made by the functions for abstract streams alone */
+  RngIdIAbstract = 0xA00000, /* these three are not for __nepNewStreamEx: see abstract streams */
   RngIdDAbstract = 0xB00000,
   RngIdSAbstract = 0xC00000,
   RngIdSfmt19937 = 0xD00000,
@@ -74,17 +75,17 @@ enum {
   RngWhSetCount = 273,
   RngMt2203SetCount = 6024,
 
-  /* Older numbers of the same generators. */
+  /* Legacy identifiers of the same generators. */
   RngLegacyIdMcg31m1 = 0,
   RngLegacyIdR250 = 1,
   RngLegacyIdMrg32k3a = 2,
   RngLegacyIdMcg59 = 3,
-  RngLegacyIdWh = 4, /* to 276 */
+  RngLegacyIdWh = 4, /* 4 to 276, one for each parameter set */
   RngLegacyIdSobol = 277,
   RngLegacyIdNiederr = 278
 };
 
-/* The start of every stream; the state of its generator follows. */
+/* The header of every stream. The state of its generator follows it in memory. */
 typedef struct StreamState {
   uint32_t brngId;
   uint8_t headerMark; /* 1 */
@@ -94,39 +95,45 @@ typedef struct StreamState {
 
 /* ---- Streams --------------------------------------------------------------------------------- */
 
-/* Seeds a new stream with the n words at params. A failed seeding leaves a stream to delete, as a
- * failed copy may; a bad identifier leaves the pointer as it was. So start with a null one. */
+/* Creates a stream and seeds it with the n words at params. Set *stream to null beforehand, and
+ * delete it even if the call fails: a failed seeding leaves a stream allocated, and a bad brngId
+ * leaves *stream unchanged. */
 RUD_API int32_t __nepNewStreamEx(StreamState** stream, int32_t brngId, int32_t n,
                                  const uint32_t* params);
-/* Sets the pointer to null, which it may be already. */
+/* Frees the stream and sets *stream to null. It may be null already. */
 RUD_API int32_t __nepDeleteStream(StreamState** stream);
+/* Creates a copy of src. As with __nepNewStreamEx, a failure may leave a stream to delete. */
 RUD_API int32_t __nepCopyStream(StreamState** newStream, const StreamState* src);
-/* dst goes on as src would; both have the same generator. */
+/* Gives dst the state of src, so that both continue alike. They must have the same generator. */
 RUD_API int32_t __nepCopyStreamState(StreamState* dst, const StreamState* src);
 
-/* The stream keeps every nstreams-th number, from number k on. */
+/* Leapfrog: the stream will deliver only its numbers k, k + nstreams, k + 2 nstreams, ... */
 RUD_API int32_t __nepLeapfrogStream(StreamState* stream, int32_t k, int32_t nstreams);
+/* Skip-ahead: discards the next nskip numbers of the stream (not variates). A pseudo-random
+ * generator wraps around at the end of its period without an error: MCG31M1 after 2^31 - 2. */
 RUD_API int32_t __nepSkipAheadStream(StreamState* stream, uint64_t nskip);
 
+/* Returns the identifier of the stream's generator. */
 RUD_API int32_t __nepGetStreamStateBrng(const StreamState* stream);
 
-/* Images of streams, which continue in another process. A name has nameLength characters, or ends
- * with a zero when nameLength is negative; a buffer holds __nepGetStreamSize bytes. */
+/* Save a stream to a file (F) or to memory (M), and load that image as a new stream, also in
+ * another process. The file name has nameLength characters, or is null-terminated if nameLength is
+ * negative. The buffer must hold as many bytes as __nepGetStreamSize returns. */
 RUD_API int32_t __nepSaveStreamF(const StreamState* stream, const char* name, int32_t nameLength);
 RUD_API int32_t __nepLoadStreamF(StreamState** stream, const char* name, int32_t nameLength);
 RUD_API int32_t __nepSaveStreamM(const StreamState* stream, uint8_t* buffer);
 RUD_API int32_t __nepLoadStreamM(StreamState** stream, const uint8_t* buffer);
 RUD_API int32_t __nepGetStreamSize(const StreamState* stream);
 
-/* ---- Streams over the caller's own numbers --------------------------------------------------- */
+/* ---- Abstract streams, which deliver numbers that the caller supplies ------------------------ */
 
-/* Refills the ring buffer of length slots: up to maxCount values from slot firstIndex on, going on
- * at slot 0 after the last. The stream still wants minCount. Returns how many values it wrote, at
- * least 1. */
+/* Called to refill the ring buffer, which has *length elements. Write up to *maxCount values,
+ * starting at *firstIndex and wrapping around to index 0, and return how many you wrote (at least
+ * 1). The stream needs *minCount values; if it gets fewer, it calls again. */
 typedef int32_t (*RngAbstractCallback)(StreamState* stream, int32_t* length, void* buffer,
                                        int32_t* minCount, int32_t* maxCount, int32_t* firstIndex);
 
-/* a and b are the ends of the interval that the caller's values come from. */
+/* The ring buffer has n elements. a and b are the ends of the interval of the caller's values. */
 RUD_API int32_t __nepiNewAbstractStream(StreamState** stream, int32_t n, uint32_t* buffer,
                                         RngAbstractCallback callback);
 RUD_API int32_t __nepdNewAbstractStream(StreamState** stream, int32_t n, double* buffer, double a,
@@ -136,17 +143,17 @@ RUD_API int32_t __nepsNewAbstractStream(StreamState** stream, int32_t n, float* 
 
 /* ---- Generators ------------------------------------------------------------------------------ */
 
-/* What the first argument of an initialisation function asks for. */
+/* The operations of a generator's InitStream function, passed as its method argument. */
 enum {
-  RngInitOpSeed = 0,      /* n seed words */
-  RngInitOpLeapfrog = 1,  /* n streams, params[0] the number of this one */
-  RngInitOpSkipAhead = 2, /* params: the two words of a count, low word first */
+  RngInitOpSeed = 0,      /* params holds n seed words */
+  RngInitOpLeapfrog = 1,  /* n is the number of streams, params[0] the index of this one */
+  RngInitOpSkipAhead = 2, /* params holds the count to skip as two words, low word first */
   RngInitOpCount = 3
 };
 
 typedef int32_t (*BrngInitStreamFn)(int32_t method, StreamState* stream, int32_t n,
                                     const uint32_t* params);
-/* n numbers on [a, b), or n raw outputs of wordBytes bytes each. */
+/* Write n uniform numbers on [a, b), or n raw outputs of wordBytes bytes each, to r. */
 typedef int32_t (*BrngSBRngFn)(StreamState* stream, int32_t n, float* r, float a, float b);
 typedef int32_t (*BrngDBRngFn)(StreamState* stream, int32_t n, double* r, double a, double b);
 typedef int32_t (*BrngIBRngFn)(StreamState* stream, int32_t n, uint32_t* r);
@@ -163,20 +170,21 @@ typedef struct BrngProperties {
   BrngIBRngFn iBRng;
 } BrngProperties;
 
-/* Adds a generator of the caller's own for the rest of the process. Returns its identifier, or a
- * negative status. */
+/* Registers a user-defined generator until the process ends. Returns its identifier, or a negative
+ * status. */
 RUD_API int32_t __nepRegisterBrng(const BrngProperties* properties);
 RUD_API int32_t __nepGetBrngProperties(int32_t brngId, BrngProperties* out);
 RUD_API int32_t __nepGetNumRegBrngs(void);
 
 enum { RngBrngTableRows = 512 };
 RUD_API extern BrngProperties __RegBrngsNew[RngBrngTableRows];
-RUD_API extern BrngProperties __RegBrngs[RngBrngTableRows]; /* by the older numbers */
+RUD_API extern BrngProperties __RegBrngs[RngBrngTableRows]; /* indexed by legacy identifier */
 
-/* The table, row and parameter set of an identifier; whether they name a generator (0). */
+/* Returns the table that brngId refers to, and stores its row and parameter set. */
 RUD_API const BrngProperties* __nepGetBrngBaseOffset(int32_t brngId, int32_t* row, int32_t* set);
+/* Returns 0 if table, row and set name a generator, else RngStatusBadBrngId. */
 RUD_API int32_t __nepIsBrngValid(const BrngProperties* table, int32_t row, int32_t set);
-/* A stream without a seed, for loaders. */
+/* Allocates a stream without seeding it, for code that loads a saved state. */
 RUD_API int32_t __nepAllocateStream(StreamState** stream, const BrngProperties* table,
                                     int32_t brngId, int32_t row, int32_t set);
 
@@ -204,31 +212,45 @@ RUD_BRNG(TRNG)
 RUD_BRNG(ARS5)
 RUD_BRNG(PHILOX4X32X10)
 
-/* Seeds of the quasi-random generators: the dimension alone, or the dimension, RngQrngTablesGiven,
- * an option and the tables that it names. Sobol has tables of its own for 40 dimensions,
- * Niederreiter for 318. They also stand in for tables that are too short; a dimension beyond them
- * or below 1 then becomes 1. A polynomial of an impossible degree is RngStatusInvalidArgument. */
+/* The quasi-random (low-discrepancy) generators, Sobol and Niederreiter. A stream of dimension d
+ * delivers all d coordinates of one point, then those of the next, and omits the origin. Its seed
+ * is {d}, or {d, RngQrngTablesGiven, option, tables...} with one of the options below.
+ *
+ * Warning: the built-in tables cover 40 dimensions for Sobol and 318 for Niederreiter. A larger d
+ * silently becomes 1, with status 0, and so does a d below 1. For more dimensions use a
+ * pseudo-random generator, or give your own tables with an option that allows any d. Tables that
+ * are too short are silently ignored, and the built-in ones and their limit apply. Niederreiter's
+ * sequence can be poor from about 100 dimensions on.
+ *
+ * Bit j of a polynomial is its coefficient of x^j. A polynomial of degree 0, or for Sobol above 31
+ * (above 8 with RngQrngOptPolys), gives RngStatusInvalidArgument. */
 enum {
   RngQrngTablesGiven = 1,
-  RngQrngOptPolys = 1,         /* a polynomial for each coordinate (Sobol: but the first) */
-  RngQrngOptStartNumbers = 2,  /* Sobol: initial numbers, after the length of their rows */
-  RngQrngOptPolysAndStart = 3, /* Sobol: both */
-  RngQrngOptFullTable = 4,     /* 32 direction numbers for each coordinate */
-  RngQrngOptWithDimOne = 8,    /* with RngQrngOptPolysAndStart: for the first coordinate too */
+  /* Niederreiter, any d: d polynomials. Sobol, d <= 40: d - 1 polynomials (the first coordinate
+   * needs none). */
+  RngQrngOptPolys = 1,
+  /* Sobol, d <= 40: a row length, then d - 1 rows of initial direction numbers. */
+  RngQrngOptStartNumbers = 2,
+  /* Sobol, any d: d - 1 polynomials, a row length, then d - 1 rows of initial direction numbers. */
+  RngQrngOptPolysAndStart = 3,
+  /* Both generators, any d: 32 direction numbers for each coordinate in turn. */
+  RngQrngOptFullTable = 4,
+  /* Add this to RngQrngOptPolysAndStart to give the first coordinate too: d polynomials, d rows. */
+  RngQrngOptWithDimOne = 8,
 
-  /* As the number of streams of a leapfrog: the stream goes on with coordinate k alone. */
+  /* Pass this as nstreams to __nepLeapfrogStream to get only coordinate k of each point. */
   RngQrngComponentSelect = 0x7FFFFFFF
 };
 
 /* ---- Data attached to streams ---------------------------------------------------------------- */
 
-/* A block of data that a routine keeps with a stream. It travels with copies and images. */
+/* A chunk is a block of data attached to a stream. It is copied and saved with the stream. */
 typedef struct ChunkNode {
   uint32_t id;
   uint32_t size;
   void* data;
   struct ChunkNode* next;
-  uint8_t roId[16]; /* of data shared with other streams; all zero for data of its own */
+  uint8_t roId[16]; /* identifies data shared with other streams; all zero if not shared */
 } ChunkNode;
 
 enum {
@@ -245,18 +267,20 @@ enum {
   RngChunkSobolPoint = 13
 };
 
-/* Takes the data over, unless it fails or roId names data that is shared already. In the end they
- * go to free(). roId may be null. */
+/* Attaches data to the stream, which takes ownership and will release it with free(). The caller
+ * keeps ownership if the call fails, or if roId names data that is already shared: the chunk then
+ * refers to that data. roId may be null. */
 RUD_API int32_t __nepAddChunk(StreamState* stream, uint32_t id, const uint8_t* roId, void* data,
                               uint32_t size);
-/* The data of the latest chunk with this id, or null. */
+/* Returns the data of the most recently added chunk with this id, or null. Copying or loading a
+ * stream reverses the order of its chunks. */
 RUD_API void* __nepSearchChunk(const StreamState* stream, uint32_t id);
 RUD_API int32_t __nepGetNumChunks(const StreamState* stream);
 RUD_API void __nepDeleteChunksById(StreamState* stream, uint32_t id);
 RUD_API void __nepDeleteChunks(StreamState* stream);
 RUD_API int32_t __nepCopyChunks(StreamState* dst, const StreamState* src);
 
-/* Shared read-only data, freed with its last reference. */
+/* Read-only data shared between streams. It is freed when its last reference is dropped. */
 typedef struct GlobRODataTableEntry {
   uint8_t id[16];
   uint32_t refCount;
@@ -271,15 +295,16 @@ RUD_API void __nepRegisterGlobRODataReference(ChunkNode* node, const uint8_t* id
 RUD_API void __nepUnregisterGlobRODataReference(const uint8_t* id);
 RUD_API int32_t __nepGenerateNewGlobalRODataTableEntryId(uint8_t* id, int32_t value);
 
-/* ---- Variates -------------------------------------------------------------------------------- */
+/* ---- Distributions --------------------------------------------------------------------------- */
 
-/* n numbers into r, drawn from the stream's generator. Each takes the method first: 0 where none is
- * named. Any split of a request into calls gives the same numbers, but for the last bit of a
- * quasi-random float. A law that succeeds may still raise a floating-point exception and leave the
- * thread's status of vector mathematics set, as when it takes the logarithm of a uniform 0. */
+/* Each function writes n variates to r. Its first argument selects the method; pass 0 where no
+ * methods are listed. Splitting a request into several calls gives the same variates, except that
+ * the last bit of a quasi-random float may differ. A successful call may still raise a
+ * floating-point exception and set the thread's error status of vector mathematics, for example
+ * when it takes the logarithm of a uniform number that is exactly 0. */
 
-/* On [a, b). Rounding may give b itself, above all for float; with RngClampToRange no result lies
- * outside [a, b]. */
+/* Uniform on [a, b). Rounding may make a real result equal to b, especially in float. With the
+ * method RngClampToRange no result lies outside [a, b]. */
 enum { RngClampToRange = 0x40000000 };
 RUD_API int32_t _nepdRngUniform(int32_t method, StreamState* stream, int32_t n, double* r, double a,
                                 double b);
@@ -287,45 +312,54 @@ RUD_API int32_t _nepsRngUniform(int32_t method, StreamState* stream, int32_t n, 
                                 float b);
 RUD_API int32_t _nepiRngUniform(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                 int32_t a, int32_t b);
-/* Raw outputs of the generator, and uniform words of 32 and 64 bits. */
+/* UniformBits gives the generator's raw outputs. Each fills wordBytes bytes of r: 8 for MCG59, 16
+ * for WH, 4 for the other built-in generators. The other two give uniform 32- or 64-bit words. */
 RUD_API int32_t _nepiRngUniformBits(int32_t method, StreamState* stream, int32_t n, uint32_t* r);
 RUD_API int32_t _nepiRngUniformBits32(int32_t method, StreamState* stream, int32_t n, uint32_t* r);
 RUD_API int32_t _nepiRngUniformBits64(int32_t method, StreamState* stream, int32_t n, uint64_t* r);
 
+/* Warning: use the ErfInv methods for lognormal variates, and wherever normal variates are
+ * exponentiated. When a uniform number is exactly 0, Box-Muller gives an outlier of up to 38.6
+ * standard deviations (14.4 in float). That is rare, but it biases the mean of the exponentials,
+ * and more samples don't help: see docs/random.md. Quasi-random streams need ErfInv too. */
 enum {
-  RngGaussianBoxMullerSine = 0, /* one normal number from two uniform ones */
-  RngGaussianBoxMullerBoth = 1, /* two from two; the second one waits in the stream */
-  RngGaussianErfInv = 2,        /* one from one */
+  RngGaussianBoxMullerSine = 0, /* one normal variate from two uniform numbers */
+  RngGaussianBoxMullerBoth = 1, /* two from two; an unused one is kept for the next call */
+  RngGaussianErfInv = 2,        /* one from one, by the inverse CDF */
 
-  RngLognormalBoxMullerBoth = 0,
+  RngLognormalBoxMullerBoth = 0, /* biased: see the warning above */
   RngLognormalErfInv = 1,
 
   RngPoissonRejection = 0,        /* exact */
   RngPoissonGaussianTransform = 1 /* a fast approximation */
 };
-/* Mean a, standard deviation sigma. */
+/* Normal with mean a and standard deviation sigma. */
 RUD_API int32_t _nepdRngGaussian(int32_t method, StreamState* stream, int32_t n, double* r,
                                  double a, double sigma);
 RUD_API int32_t _nepsRngGaussian(int32_t method, StreamState* stream, int32_t n, float* r, float a,
                                  float sigma);
-/* beta * e^z + b, z normal with mean a and deviation sigma. */
+/* beta * e^z + b, where z is normal with mean a and standard deviation sigma. Pass
+ * RngLognormalErfInv as the method, not 0: see the warning above. */
 RUD_API int32_t _nepdRngLognormal(int32_t method, StreamState* stream, int32_t n, double* r,
                                   double a, double sigma, double b, double beta);
 RUD_API int32_t _nepsRngLognormal(int32_t method, StreamState* stream, int32_t n, float* r, float a,
                                   float sigma, float b, float beta);
 enum {
-  RngMatrixStorageFull = 0,    /* row by row; what stands above the diagonal is not read */
+  RngMatrixStorageFull = 0,    /* row by row; elements above the diagonal are not read */
   RngMatrixStoragePacked = 1,  /* the lower triangle column by column */
-  RngMatrixStorageDiagonal = 2 /* the diagonal alone */
+  RngMatrixStorageDiagonal = 2 /* only the diagonal: the standard deviations */
 };
-/* n vectors of dimen normal numbers: mean a, covariance t * t^T with t lower triangular. Any
- * other storage code than these is not refused: it gives standard normal numbers. */
+/* Multivariate normal: n vectors of dimen elements with mean vector a and covariance t * t^T. So t
+ * is the lower triangular Cholesky factor, not the covariance itself. The methods are those of
+ * Gaussian. An unknown storage code is not an error: for dimen > 1 it gives standard normal
+ * variates, ignoring a and t. */
 RUD_API int32_t _nepdRngGaussianMV(int32_t method, StreamState* stream, int32_t n, double* r,
                                    int32_t dimen, int32_t storage, const double* a,
                                    const double* t);
 RUD_API int32_t _nepsRngGaussianMV(int32_t method, StreamState* stream, int32_t n, float* r,
                                    int32_t dimen, int32_t storage, const float* a, const float* t);
-/* In the laws that follow a is the displacement and beta the scale. */
+/* From Exponential to Beta, a is the location (displacement), beta is the scale, and alpha, p and q
+ * are shape parameters. docs/random.md gives the formulas. */
 RUD_API int32_t _nepdRngExponential(int32_t method, StreamState* stream, int32_t n, double* r,
                                     double a, double beta);
 RUD_API int32_t _nepsRngExponential(int32_t method, StreamState* stream, int32_t n, float* r,
@@ -354,8 +388,8 @@ RUD_API int32_t _nepdRngGamma(int32_t method, StreamState* stream, int32_t n, do
                               double alpha, double a, double beta);
 RUD_API int32_t _nepsRngGamma(int32_t method, StreamState* stream, int32_t n, float* r, float alpha,
                               float a, float beta);
-/* With both shapes below about 0.01 it is slow and gives too many exact zeros. In single precision
- * the distribution function is off by about 0.001 where p + q is just below 2^13. */
+/* If p and q are both below about 0.01, Beta is slow and gives too many exact zeros. In float the
+ * cumulative distribution function is off by about 0.001 when p + q is just below 2^13. */
 RUD_API int32_t _nepdRngBeta(int32_t method, StreamState* stream, int32_t n, double* r, double p,
                              double q, double a, double beta);
 RUD_API int32_t _nepsRngBeta(int32_t method, StreamState* stream, int32_t n, float* r, float p,
@@ -364,26 +398,27 @@ RUD_API int32_t _nepsRngBeta(int32_t method, StreamState* stream, int32_t n, flo
 /* 1 with probability p, else 0. */
 RUD_API int32_t _nepiRngBernoulli(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                   double p);
-/* Failures before the first success. */
+/* The number of failures before the first success, where a trial succeeds with probability p. */
 RUD_API int32_t _nepiRngGeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                   double p);
 RUD_API int32_t _nepiRngBinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                  int32_t ntrial, double p);
-/* Marked elements in a sample of s out of l elements of which m are marked. */
+/* The number of marked items among s drawn without replacement from l, of which m are marked. */
 RUD_API int32_t _nepiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                        int32_t l, int32_t s, int32_t m);
-/* Failures before success number a, which need not be whole. With a <= 1 and p near 10^-7 a call
- * takes tens of milliseconds, however few variates it asks for. */
+/* The number of failures before the a-th success; a need not be an integer. With a <= 1 and p near
+ * 10^-7 a call takes tens of milliseconds, even for a small n. */
 RUD_API int32_t _nepiRngNegbinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                     double a, double p);
 RUD_API int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                 double lambda);
-/* Each number with a mean of its own. */
+/* r[i] is a Poisson variate with mean lambda[i], always by the fast approximation. */
 RUD_API int32_t _nepiRngPoissonV(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                  const double* lambda);
 
-/* What the laws use for single numbers. No status and no report: the logarithm of what has no
- * finite one is that of the smallest positive number. */
+/* Scalar functions that the distributions use. They report no errors. The logarithm of 0, of a
+ * negative number, of an infinity or of a NaN is returned as that of the smallest positive number:
+ * -744.4, or -103.3 in float. */
 RUD_API double __nepdLn(double x);
 RUD_API float __nepsLn(float x);
 RUD_API double __nepdSqrt(double x);

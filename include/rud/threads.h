@@ -1,11 +1,11 @@
-/* The caller's threads. The library starts none of its own: a computation that can be shared out
- * asks this record how many threads it may use and hands it the pieces of work. With a null
- * address in its place the calling thread does all the work.
+/* Multithreading. The library starts no threads of its own. To run a computation in parallel, pass
+ * it a ThreadServices record whose functions run parallel loops on your threads; pass null, and the
+ * calling thread does all the work. examples/openmp_threads.h has a record for OpenMP.
  *
- * What the functions have to do:
- * - return only after every body has returned; what the bodies wrote is then visible to the caller;
- * - call each body exactly once for each index, in any order and on any threads;
- * - allow a body to call them again (nested runs). */
+ * The library gives your function the body of a loop. run, runGrouped and runBlocks must:
+ * - call the body exactly once for each index, in any order and on any threads;
+ * - return only when all those calls have returned and their writes are visible to the caller;
+ * - allow a body to call them again (nested loops). */
 #ifndef RUD_THREADS_H
 #define RUD_THREADS_H
 
@@ -15,25 +15,26 @@
 extern "C" {
 #endif
 
-/* worker is below the thread count of the run, and no two bodies that run at once share it. */
+/* worker identifies the thread, from 0 to the loop's number of threads - 1. Two calls of a loop
+ * that run at the same time must get different values. */
 typedef void (*ThreadBody)(int32_t index, int32_t worker, int32_t reserved, void* context);
 
-/* The block's index comes twice: some bodies read the first argument, some the second. */
+/* Pass the index of the block as both block and sameBlock: a body may read either. */
 typedef void (*BlockBody)(int32_t block, int32_t sameBlock, int32_t blockCount, void* context);
 
 typedef struct ThreadServices {
-  /* body(index, worker, 0, context) for every index below count, on up to threads threads.
-   * With threads = 0 the runner chooses how many. */
+  /* Calls body(index, worker, 0, context) for each index from 0 to count - 1, on at most threads
+   * threads. If threads is 0, you choose how many. */
   void (*run)(int32_t count, int32_t threads, void* context, ThreadBody body);
-  /* The same, and every worker number is also below count. */
+  /* Like run, but worker must also be less than count. */
   void (*runGrouped)(int32_t count, int32_t threads, void* context, ThreadBody body);
-  /* body(block, block, blockCount, context) for every block below blockCount. */
+  /* Calls body(block, block, blockCount, context) for each block from 0 to blockCount - 1. */
   void (*runBlocks)(int32_t blockCount, void* context, BlockBody body);
-  /* Called from inside a body of runGrouped: body(index, worker, reserved, context) once, on this
-   * thread, never at the same time as another body handed to this function in the same run. */
+  /* A critical section, entered from a body of runGrouped. Calls body(index, worker, reserved,
+   * context) once, on the current thread. Within one loop no two such calls may overlap. */
   void (*runExclusive)(int32_t index, int32_t worker, int32_t reserved, void* context,
                        ThreadBody body);
-  /* How many threads a computation may use, at least 1. */
+  /* Returns how many threads a computation may use, at least 1. */
   int32_t (*threadCount)(void);
 } ThreadServices;
 
