@@ -8,13 +8,14 @@
  *   _nepdSSBasic(task, SsEstimateCovariance, 0, SsMethodRunning, 0, NULL);
  *   __nepSSDeleteTask(&task);
  *
- * A task holds addresses. The numbers behind them are read when a computation runs, so they may
- * change between two computations, and everything they point to stays the caller's. Of data that
- * come in portions a task also remembers what its outputs can't hold. It belongs to one thread at a
- * time.
+ * A task describes a computation. It stores only the addresses that you give it. Your arrays and
+ * counts are read when a computation runs, so you may change them between computations, and you
+ * keep ownership of them. For data that come in chunks it also keeps some state of its own. Only
+ * one thread at a time may use a task.
  *
- * Names with d are for double, with s for float. Functions return a status: 0, or a negative
- * SsStatus code, and then nothing was changed unless the method says otherwise. */
+ * Names with d are for double, with s for float. Functions return 0, or a negative SsStatus code. A
+ * call that fails changes nothing, unless its comment says otherwise. The comments often omit the
+ * prefixes SsStatus and SsMethod. */
 #ifndef RUD_STATS_H
 #define RUD_STATS_H
 
@@ -128,25 +129,25 @@ enum {
   SsStatusInvCovPotriFailure = -5042
 };
 
-/* Where variable j of observation i stands. */
+/* The layout of the data: where variable j of observation i is stored. */
 enum {
-  SsStorageRows = 0x10000,   /* x[j * n + i]: variable after variable */
-  SsStorageColumns = 0x20000 /* x[i * p + j]: observation after observation */
+  SsStorageRows = 0x10000,   /* x[j * n + i]: variable after variable (n x p, column-major) */
+  SsStorageColumns = 0x20000 /* x[i * p + j]: observation after observation (n x p, row-major) */
 };
 
-/* Where element (i, j) of a symmetric matrix stands. */
+/* The layout of a symmetric matrix: full, or one triangle packed row by row. */
 enum {
-  SsMatrixStorage0 = 0, /* i * p + j: the full matrix */
-  SsMatrixStorage1 = 1, /* row after row up to the diagonal: (0,0) (1,0) (1,1) (2,0) ... */
-  SsMatrixStorage2 = 2  /* row after row from the diagonal on: (0,0) (0,1) ... (1,1) (1,2) ... */
+  SsMatrixStorage0 = 0, /* full: element (i, j) is at i * p + j */
+  SsMatrixStorage1 = 1, /* the lower triangle: (0,0) (1,0) (1,1) (2,0) ... */
+  SsMatrixStorage2 = 2  /* the upper triangle: (0,0) (0,1) ... (1,1) (1,2) ... */
 };
 
 /* ---- The task -------------------------------------------------------------------------------- */
 
 typedef struct SSTask SSTask;
 
-/* Addresses as the functions below store them. Integers are 32 or 64 bits wide, as intWidthFlag
- * says; real numbers are float or double, as precision says. */
+/* The addresses that NewTask and the editors (the Edit functions) store. Integers have 32 or 64
+ * bits, according to intWidthFlag; real numbers are float or double, according to precision. */
 struct SSTask {
   uint32_t intWidthFlag; /* 0: the caller's integers have 32 bits, else 64 */
   uint8_t tagByte;       /* 2 */
@@ -209,7 +210,7 @@ struct SSTask {
   const void* streamOrderCountPtr;
   const void* streamOrders;
   void* streamQuantiles;
-  void* streamState; /* the library's */
+  void* streamState; /* internal */
   const void* streamParamCountPtr;
   const void* streamParams;
 
@@ -253,27 +254,27 @@ struct SSTask {
   void* mahWork;
   const void* mahWorkLengthPtr;
 
-  int32_t cleanupCount;              /* the library's */
+  int32_t cleanupCount;              /* internal */
   void (*cleanups[1])(SSTask* task); /* called when the task is deleted */
 
   void* sortedObservations;
   const void* sortedStoragePtr;
 
-  void* basicBuffer; /* the library's */
+  void* basicBuffer; /* internal */
 };
 
-/* Integers are passed by address, with the width that intWidthFlag names. Without observations
- * neither their storage nor their count is looked at.
+/* Creates a task. Integers are passed by address: int32_t if intWidthFlag is 0, else int64_t. If
+ * observations is null, observationCount and observationStorage are not checked.
  *
- * Of a 64-bit entry in indices, groupIndices, groupSelector or partialIndices only the low 32 bits
- * count. Renumber 64-bit keys from 0 before you use them as groups. */
+ * Only the low 32 bits of a 64-bit entry in indices, groupIndices, groupSelector or partialIndices
+ * are read. Renumber 64-bit keys from 0 before you use them as group numbers. */
 RUD_API int32_t __nepdSSNewTask(SSTask** task, const void* dimension, const void* observationCount,
                                 const void* observationStorage, const double* observations,
                                 const double* weights, const void* indices, uint32_t intWidthFlag);
 RUD_API int32_t __nepsSSNewTask(SSTask** task, const void* dimension, const void* observationCount,
                                 const void* observationStorage, const float* observations,
                                 const float* weights, const void* indices, uint32_t intWidthFlag);
-/* Sets the pointer to null. */
+/* Frees the task and sets *task to null. */
 RUD_API int32_t __nepSSDeleteTask(SSTask** task);
 
 /* The fields that can be set one at a time. */
@@ -359,13 +360,13 @@ enum {
   SsEditSortedStoragePtr
 };
 
-/* Arrays of real numbers; the two names are one function. */
+/* Sets field id to the address of an array of real numbers. The d and s forms are identical. */
 RUD_API int32_t __nepdSSEditTask(SSTask* task, int64_t id, const void* address);
 RUD_API int32_t __nepsSSEditTask(SSTask* task, int64_t id, const void* address);
-/* Integers and arrays of them. */
+/* The same for an integer or an array of integers. */
 RUD_API int32_t __nepiSSEditTask(SSTask* task, int64_t id, const void* address);
 
-/* The fields of one subject. A null address leaves its field as it is. */
+/* Editors that set several related fields at once. A null address leaves its field unchanged. */
 #define RUD_SS_EDITORS(t, T)                                                                       \
   RUD_API int32_t __nep##t##SSEditMoments(SSTask* task, T* mean, T* rawMoment2, T* rawMoment3,     \
                                           T* rawMoment4, T* centralMoment2, T* centralMoment3,     \
@@ -407,8 +408,9 @@ RUD_SS_EDITORS(s, float)
 
 /* ---- Computations ---------------------------------------------------------------------------- */
 
-/* Estimates are asked for by a mask of 64 bits, which functions take as its low and its high word:
- * SsEstimateCrossProduct is 0 and SsEstimateCrossProduct >> 32. */
+/* To select estimates, combine these bits with |. The mask has 64 bits, but functions take it as
+ * two 32-bit arguments: pass (uint32_t)mask as estimatesLow and mask >> 32 as estimatesHigh.
+ * SsEstimateCrossProduct and the bits after it are in the high half. */
 #define SsEstimateMean UINT64_C(0x1)
 #define SsEstimateRawMoment2 UINT64_C(0x2) /* the mean of x^2 */
 #define SsEstimateRawMoment3 UINT64_C(0x4)
@@ -416,9 +418,9 @@ RUD_SS_EDITORS(s, float)
 #define SsEstimateCentralMoment2 UINT64_C(0x10) /* the unbiased variance */
 #define SsEstimateCentralMoment3 UINT64_C(0x20) /* the mean of (x - mean)^3 */
 #define SsEstimateCentralMoment4 UINT64_C(0x40)
-#define SsEstimateKurtosis UINT64_C(0x80)   /* centralMoment4 / centralMoment2^2 - 3 */
+#define SsEstimateKurtosis UINT64_C(0x80)   /* excess: centralMoment4 / centralMoment2^2 - 3 */
 #define SsEstimateSkewness UINT64_C(0x100)  /* centralMoment3 / centralMoment2^1.5 */
-#define SsEstimateVariation UINT64_C(0x200) /* centralMoment2^0.5 / mean */
+#define SsEstimateVariation UINT64_C(0x200) /* standard deviation / mean */
 #define SsEstimateMinimum UINT64_C(0x400)
 #define SsEstimateMaximum UINT64_C(0x800)
 #define SsEstimateCovariance UINT64_C(0x1000)
@@ -436,29 +438,29 @@ RUD_SS_EDITORS(s, float)
 #define SsEstimateCentralSum2 UINT64_C(0x20000000) /* the sum of (x - mean)^2 */
 #define SsEstimateCentralSum3 UINT64_C(0x40000000)
 #define SsEstimateCentralSum4 UINT64_C(0x80000000)
-#define SsEstimateCrossProduct UINT64_C(0x100000000) /* the sums of products of deviations */
+#define SsEstimateCrossProduct UINT64_C(0x100000000) /* the sums of (x - mean x) * (y - mean y) */
 #define SsEstimateMedianAbsDeviation UINT64_C(0x200000000)
 #define SsEstimateMeanAbsDeviation UINT64_C(0x400000000)
 #define SsEstimatePooledMean UINT64_C(0x800000000)
 #define SsEstimateGroupMean UINT64_C(0x1000000000)
 
 enum {
-  SsMethodPlain = 0x1,   /* sums of powers: fast, but a large mean costs digits */
-  SsMethodRunning = 0x2, /* deviations from the mean so far */
+  SsMethodPlain = 0x1,   /* sums of powers: fast, but inaccurate if the mean is large */
+  SsMethodRunning = 0x2, /* updates a running mean, and sums the deviations from it */
   SsMethodCorRepair = 0x4,
   SsMethodRobustCov = 0x8,
   SsMethodImpute = 0x10,
   SsMethodOutlierSubset = 0x20,
   SsMethodStreamQuantilesA = 0x40,
   SsMethodStreamQuantilesB = 0x80,
-  SsMethodRunningAlt = 0x100,  /* deviations from the means that the task's mean array holds */
-  SsMethodFromSums = 0x200,    /* no observations: from the task's sums and cross-products */
+  SsMethodRunningAlt = 0x100,  /* sums the deviations from means that you put in the mean array */
+  SsMethodFromSums = 0x200,    /* uses the task's sums and cross-products instead of observations */
   SsMethodFromSumsAlt = 0x400, /* the same */
   SsMethodRadixSort = 0x100000
 };
 
-/* Every method is called alike: RUD_SS_DECLARE(Basic) declares _nepdSSBasic and _nepsSSBasic. With
- * null services the calling thread does all the work. */
+/* RUD_SS_DECLARE(Basic) declares _nepdSSBasic and _nepsSSBasic, and so on. Pass the SsMethod as
+ * methodLow, and 0 as methodHigh. If services is null, the calling thread does all the work. */
 #define RUD_SS_DECLARE(name)                                                                 \
   RUD_API int32_t _nepdSS##name(SSTask* task, uint32_t estimatesLow, uint32_t estimatesHigh, \
                                 uint32_t methodLow, uint32_t methodHigh,                     \
@@ -469,306 +471,328 @@ enum {
 
 /* ---- Basic estimates ------------------------------------------------------------------------- */
 
-/* Means, moments, sums, covariance, correlation, cross-products, skewness, kurtosis and variation,
- * by one of the methods Plain, Running, RunningAlt and FromSums. An estimate needs the arrays of
- * those it is computed from as well, and fills them too: a central moment those of the mean and of
- * the raw moments up to its order, a covariance that of the mean.
+/* Means, moments, sums, covariance, correlation, cross-products, skewness, kurtosis and coefficient
+ * of variation, by method Plain, Running, RunningAlt or FromSums. The task also needs arrays for
+ * the estimates that yours are computed from, and these are filled too: a covariance needs the
+ * mean, and a central moment needs the mean and the raw moments up to its order.
  *
- * Data may come in portions. Before the first one the two numbers at accumWeights are 0; each call
- * adds the sum of its weights and of their squares to them, and gives the estimates of all
- * observations so far. All calls ask for the same estimates. A series lives in the outputs: lower
- * sums or moments that it needs are written where the task has arrays for them, asked for or not,
- * and the second portion is refused where they can't be had, as for central sum 3 beside the mean
- * alone. It may go on in another task, or take turns with other series on one; a large mean then
- * costs digits, unless all central sums up to the highest order have arrays. The task remembers the
- * last given means, so two series by RunningAlt can't take turns on one task, and such a series
- * can leave its task only once its variances are finite.
+ * Online (streaming) use: the data may come in chunks. Set the two numbers at accumWeights to 0
+ * before the first chunk. Each call adds to them the sum of its weights and the sum of their
+ * squares, and gives the estimates for all observations so far. Ask for the same estimates in every
+ * call.
  *
- * By Running, a constant variable has the variance 0, and NaN for its skewness, kurtosis and
+ * Such a series of calls keeps its state in the output arrays. So it also writes the lower-order
+ * sums or moments that it needs, if the task has arrays for them. If necessary ones are missing,
+ * the second call fails: for example, with arrays only for the mean and centralSum3.
+ *
+ * You may continue a series in another task, or alternate between several series on one task. A
+ * large mean then costs accuracy, unless all central sums up to the highest order have arrays. With
+ * RunningAlt the task remembers the means that you gave last. So two such series can't alternate on
+ * one task, and one can move to another task only once its variances are finite.
+ *
+ * With Running, a constant variable has variance 0, and NaN for its skewness, kurtosis and
  * correlations. The exception is a first weight w that is not a power of two: the mean starts as
- * (w * x) * (1 / w), which may miss x by a rounding. The variable then gets a tiny variance, and a
- * skewness and correlations that mean nothing. To be safe, find constant variables with Minmax and
- * leave them out. Plain can do the same to a constant variable without any weights.
+ * (w * x) * (1 / w), which may differ from x by a rounding error. The variable then gets a tiny
+ * variance, and a meaningless skewness and correlations. With Plain this can happen even without
+ * weights. To be safe, find constant variables with Minmax and leave them out.
  *
- * Variances need the sum of the squared weights, and the square of their sum, to be within the
- * range of the type. */
+ * For variances, the sum of the squared weights and the square of the sum of the weights must
+ * neither overflow nor underflow. */
 RUD_SS_DECLARE(Basic)
 
 /* ---- Order statistics ------------------------------------------------------------------------ */
 
-/* Unless said otherwise, the methods of this section refuse a p or an n below 1 or above 2^31 - 1
- * (BadDimension, BadObservationCount), NullObservations, a storage code that is missing
- * (NullStorage) or names neither rows nor columns (BadStorage), and a method that is not theirs
- * (BadMethod); weights play no part, and a NaN counts as greater than every number. */
+/* Unless noted otherwise, the functions of this section ignore weights, treat a NaN as greater than
+ * every number, and return these errors:
+ *
+ *   BadDimension, BadObservationCount  p or n is below 1 or above 2^31 - 1
+ *   NullObservations, NullStorage      the observations or a storage code are missing
+ *   BadStorage                         a storage code is neither rows nor columns
+ *   BadMethod                          the function doesn't have this method
+ *
+ * k = 0, 1, ... numbers the included variables, that is, those which indices doesn't leave out. */
 
-/* Method Plain. The included variables are numbered k = 0, 1, ... without gaps.
+/* Exact quantiles (percentiles) and order statistics, by method Plain.
  *
- * SsEstimateQuantiles: for each of the m (quantileOrderCountPtr) orders q at quantileOrders, the
- * value at position q * (n - 1) of the sorted variable, on the straight line between its two
- * neighbours; 0.5 gives the median. That of order t goes to quantiles[k * m + t]. Refuses
- * NullQuantiles, NullQuantileOrders and BadQuantileOrderCount, which is also the status for an
- * order outside [0, 1].
+ * SsEstimateQuantiles: quantileOrders holds m = *quantileOrderCountPtr orders, or probabilities;
+ * 0.5 gives the median. The quantile of order q is the value at position q * (n - 1) of the sorted
+ * variable, counted from 0 and interpolated linearly. The result for quantileOrders[t] goes to
+ * quantiles[k * m + t]. Errors: NullQuantiles, NullQuantileOrders, and BadQuantileOrderCount (also
+ * for an order outside [0, 1]).
  *
- * SsEstimateOrderStatistics: the sorted values go to orderStatistics[k * n + i] or [i * p + k], as
- * the SsStorage code at orderStatStoragePtr says. Refuses NullOrderStatistics. */
+ * SsEstimateOrderStatistics: the sorted values go to orderStatistics[k * n + i] or [i * p + k],
+ * according to the SsStorage code at orderStatStoragePtr. Error: NullOrderStatistics. */
 RUD_SS_DECLARE(Quantiles)
 
-/* The weighted quantile of order q = quantileOrders[0] of every variable j, whatever the indices
- * say, into quantiles[j]; 0.5 gives the weighted median. It is the first of the sorted values at
- * which the sum of the weights so far reaches q times their total:
- * - if the sum goes beyond that, the result lies on the line from the last value of positive weight
- *   before it, except that for odd n a value stands that divides the others' weight as q : 1 - q;
- * - if the sum meets it exactly and n is even, the result is halfway to the next value of positive
- *   weight;
- * - if the sum never reaches it, the result is the last value of positive weight.
- * Sums are compared as they are rounded, but weights that are all equal, zeros aside, count as 1.
- * Neither q nor the weights are checked, and any storage code but SsStorageRows means columns.
- * Refuses NullQuantiles and NullQuantileOrders. */
+/* Writes the weighted quantile of order q = quantileOrders[0] of every variable j to quantiles[j];
+ * 0.5 gives the weighted median. Indices are ignored. Let x be the first of the sorted values at
+ * which the cumulative weight reaches the target, q times the total weight.
+ * - If the cumulative weight at x exceeds the target, the result is interpolated linearly between
+ *   the previous value of positive weight and x. But the result is x if n is odd and the weights
+ *   before and after x are in the ratio q : (1 - q).
+ * - If it equals the target, the result is x for odd n. For even n it is halfway between x and the
+ *   next value of positive weight.
+ * - If the target is never reached, the result is the last value of positive weight.
+ * These comparisons don't allow for rounding errors, but if all nonzero weights are equal they
+ * count as 1. Neither q nor the weights are checked, and any storage code but SsStorageRows means
+ * SsStorageColumns. Errors: NullQuantiles, NullQuantileOrders. */
 RUD_API int32_t _nepdSSWMedian(SSTask* task);
 RUD_API int32_t _nepsSSWMedian(SSTask* task);
 
-/* How far the values of each included variable j lie from its centre. No factor is applied.
+/* The median or mean absolute deviation of each included variable j, without any scale factor.
  *
  * SsEstimateMedianAbsDeviation, by method Plain: the median of |x - median| goes to
- * medianAbsDeviation[j]. Refuses NullMedianAbsDeviation.
+ * medianAbsDeviation[j]. Error: NullMedianAbsDeviation.
  *
  * SsEstimateMeanAbsDeviation: the weighted mean of |x - mean| goes to meanAbsDeviation[j]. Method
- * Plain takes the weighted mean of the variable, computed in double; RunningAlt, with or without
- * Plain, takes mean[j]. Refuses NullMeanAbsDeviation and NullMean.
+ * Plain computes the variable's weighted mean itself, in double; RunningAlt, with or without Plain,
+ * uses your mean[j]. Errors: NullMeanAbsDeviation, NullMean.
  *
- * Asking for both with RunningAlt alone gives BadMethod, but the mean deviations are written. */
+ * Asking for both with RunningAlt alone returns BadMethod, but still writes meanAbsDeviation. */
 RUD_SS_DECLARE(MAD)
 
-/* Method RadixSort; the estimates are not read. The sorted values of the k-th included variable go
- * to sortedObservations[k * n + i] or [i * p + k], as the SsStorage code at sortedStoragePtr says.
- * Every value keeps its bits: -0 comes before +0, a NaN with the sign bit before all numbers, any
- * other NaN after them. Refuses NullSortedObservations.
+/* Sorts each included variable, by method RadixSort; the estimate mask is ignored. The values go to
+ * sortedObservations[k * n + i] or [i * p + k], according to the SsStorage code at
+ * sortedStoragePtr. Every value keeps its bits: -0 comes before +0, a NaN with the sign bit set
+ * before all numbers, any other NaN after them. Error: NullSortedObservations.
  *
- * The output may be the array of the observations itself. Then the two storage codes have to agree
- * (else NullStorage), and there must be no indices (SortInPlaceIndices). */
+ * To sort in place, give the observations as the output. The two storage codes must then agree
+ * (else NullStorage), and indices must be null (else SortInPlaceIndices). */
 RUD_SS_DECLARE(Sort)
 
-/* SsEstimateMinimum and SsEstimateMaximum, by method Plain or Running, on the calling thread. An
- * observation of the included variable j replaces minimum[j] if it is less, maximum[j] if it is
- * greater. So the caller sets them first, say to plus and minus infinity, and data may come in
- * portions; n may be 0. NaNs among the data are passed over; a NaN in an output stays. Refuses
- * NullMinimum and NullMaximum. */
+/* SsEstimateMinimum and SsEstimateMaximum, by method Plain or Running, on the calling thread. For
+ * each included variable j it updates minimum[j] and maximum[j], so initialise them first, say to
+ * plus and minus infinity. The data may come in chunks, and n may be 0. NaNs in the data are
+ * skipped; a NaN in an output stays there. Errors: NullMinimum, NullMaximum. */
 RUD_SS_DECLARE(Minmax)
 
-/* Estimated quantiles of a stream too long to keep; the estimate mask is not read. Each call takes
- * in the task's n observations; n may be 0. Method StreamQuantilesB does only that.
- * StreamQuantilesA then writes, for the k-th included variable and order t of the m
- * (streamOrderCountPtr) at streamOrders, one of the N values so far to streamQuantiles[k * m + t];
- * nothing while N is 0. How the stream is cut into portions has no effect.
+/* Approximate quantiles of a data stream that is too long to store; the estimate mask is ignored.
+ * Each call adds the task's n observations to the stream; n may be 0. Method StreamQuantilesB does
+ * only that. StreamQuantilesA also writes the quantiles of the N observations so far, unless N is
+ * 0. streamOrders holds m = *streamOrderCountPtr orders, and the result for streamOrders[t] goes to
+ * streamQuantiles[k * m + t]. It is always one of the observed values, and doesn't depend on how
+ * the stream is split into chunks.
  *
- * The one (streamParamCountPtr) parameter at streamParams is the accuracy e, 0 < e <= 1. The rank
- * of the value given for order q was found within e * N + 7 of q * N, and within e * N once that is
- * 100 or more. Order 1 need not give the maximum. NaNs among the data spoil the estimates. Memory
- * grows as log(e * N)^3 / e; an e below 1.4e-9 gives NoMemory.
+ * streamParams holds one parameter (so *streamParamCountPtr is 1): the accuracy e, 0 < e <= 1. In
+ * measurements, the rank of the result for order q was within e * N + 7 of q * N, and within e * N
+ * for e * N >= 100. Order 1 need not give the maximum. NaNs in the data spoil the estimates. Memory
+ * grows as log(e * N)^3 / e; an e below 1.4e-9 returns NoMemory.
  *
- * Both methods refuse NullStreamQuantiles, NullStreamOrders, BadStreamOrderCount (also for an order
- * outside [0, 1]), NullStreamParamCount, BadStreamParamCount, NullStreamParams and
- * BadStreamAccuracy. The first call fixes p, e and the included variables. Later calls refuse
- * another p (BadDimension) or e (BadStreamAccuracy), indices that add a variable or a stream
- * without any (BadIndices), and an N above 2^31 - 1 (BadObservationCount); a variable cannot be
- * dropped. After any failure, NoMemory too, the stream stands where it stood before the call. */
+ * Errors of both methods: NullStreamQuantiles, NullStreamOrders, BadStreamOrderCount (also for an
+ * order outside [0, 1]), NullStreamParamCount, BadStreamParamCount, NullStreamParams,
+ * BadStreamAccuracy. The first call fixes p, e and the included variables; leaving one out later
+ * has no effect. Later calls fail if p changes (BadDimension), if e changes (BadStreamAccuracy), if
+ * indices adds a variable or the first call included none (BadIndices), or if N would exceed
+ * 2^31 - 1 (BadObservationCount). Any failure, even NoMemory, leaves the stream unchanged. */
 RUD_SS_DECLARE(StreamQuantiles)
 /* Forgets the stream, so that the next call begins a new one. Deleting the task does this too. */
 RUD_API void __nepSQuantilesFreeBuffers(SSTask* task);
 
-/* Sorting without a task: in place, ascending, not stable. The result is 0. QSortStep sorts a[0],
- * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them.
- * Pivots come from fixed places: values arranged on purpose against them can take n^2 steps. */
+/* Quicksort without a task: in place, ascending, not stable. Returns 0. QSortStep sorts a[0],
+ * a[step], ..., a[(n - 1) * step] for a step of at least 1, and touches nothing between them. The
+ * pivots are not random, so input crafted against them can take O(n^2) time. */
 RUD_API int32_t __nepdQSort(int32_t n, double* a);
 RUD_API int32_t __nepsQSort(int32_t n, float* a);
 RUD_API int32_t __nepdQSortStep(int32_t n, double* a, int32_t step);
 RUD_API int32_t __nepsQSortStep(int32_t n, float* a, int32_t step);
-/* The value that sorting would put at a[k], 0 <= k < n. It is put there, with nothing greater
- * before it and nothing smaller after it. */
+/* Returns the value that sorting would put at a[k], 0 <= k < n. It also moves that value there,
+ * with nothing greater before it and nothing smaller after it. */
 RUD_API double __nepdQSortSelect(int32_t n, double* a, int32_t k);
 RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
 
 /* ---- Variants of the covariance -------------------------------------------------------------- */
 
-/* Means and covariances of groups, by the method Running. groupIndices gives each observation the
- * number of its group; every number from 0 to the largest is a group; 2^31 - 1 gives NoMemory. Of
- * 64-bit group numbers only the low 32 bits count, so renumber larger keys from 0.
+/* Group and pooled means and covariances, by method Running. groupIndices holds the group number of
+ * each observation. Every number from 0 to the largest one is a group; 2^31 - 1 returns NoMemory.
+ * Only the low 32 bits of a group number are read, so renumber larger keys from 0.
  *
  *   SsEstimatePooledMean        pooledMean: the weighted mean of all observations
- *   SsEstimatePooledCovariance  pooledCovariance, by pooledCovStoragePtr: the covariance within the
- *                               groups, each about its own mean. Fills pooledMean too.
+ *   SsEstimatePooledCovariance  pooledCovariance: the within-group covariance, in the layout at
+ *                               pooledCovStoragePtr. Fills pooledMean too.
  *   SsEstimateGroupMean         groupMeans: p numbers for each selected group, one after the other
- *   SsEstimateGroupCovariance   groupCovariances, by groupCovStoragePtr: p * p or p * (p + 1) / 2
- *                               numbers for each selected group. Fills groupMeans too.
+ *   SsEstimateGroupCovariance   groupCovariances: p * p or p * (p + 1) / 2 numbers for each
+ *                               selected group, in the layout at groupCovStoragePtr. Fills
+ *                               groupMeans too.
  *
- * groupSelector holds 1 or 0 for every group; the pooled estimates take in all groups. Variables
- * that indices leaves out keep their cells in means and full matrices, untouched; a packed matrix
- * is that of the other variables alone, at the start of its room. A matrix code counts by its two
- * lowest bits, 3 as 2.
+ * groupSelector holds 1 (selected) or 0 for every group; the pooled estimates always use all
+ * groups. If indices leaves a variable out, its elements in means and full matrices are left
+ * untouched. A packed matrix instead shrinks to the included variables, but starts at the same
+ * address. Only the two lowest bits of a matrix storage code are read, and 3 means 2.
  *
- * A group's covariance is divided by W - Q / W, the sums of its weights and of their squares; the
- * pooled one by the sum of these. A group of one member has no covariance (NaN, if its weight is
- * 1). A group without members or with weights of 0 only has NaNs, and is not pooled. Sums are in
- * double. Up to 200000 observations they are taken about a member of the group, so a large mean
- * costs no digits. Beyond that they are taken about a running mean, which starts at the group's
- * first positive weight. For p > 10 groups are shared out among threads, and the last bits of the
- * pooled estimates follow the order in which they end.
+ * A group's covariance has the divisor W - Q / W, where W is the sum of its weights and Q the sum
+ * of their squares. The pooled covariance uses the sum of these divisors. The covariance of a group
+ * with one member is undefined (NaN, if its weight is 1). A group that is empty or has only zero
+ * weights gets NaNs and is not pooled.
  *
- * Refuses a null field that the estimates need (SsStatusNullGroupIndices also for the selector),
- * and with SsStatusBadGroupIndices a negative group number or a selector that holds anything
- * else. */
+ * Sums are computed in double. For n up to 200000 they are centred on a member of the group, so a
+ * large mean costs no accuracy. For larger n they are centred on a running mean, which starts at
+ * the group's first member of positive weight. For p > 10 the groups are divided among the threads,
+ * and the last bits of the pooled estimates depend on the order in which they finish.
+ *
+ * Errors: a Null... status for a missing field (NullGroupIndices also for groupSelector), and
+ * BadGroupIndices for a negative group number or a selector entry other than 0 and 1. */
 RUD_SS_DECLARE(PooledCovariance)
 
-/* The covariance of the k variables whose entry in partialIndices is 1, once the linear influence
- * of those with -1 is taken out; other entries leave their variable out. The method is Plain. It
- * starts from the task's covariance or, if that is null, from its correlation with the variances on
- * the diagonal. Of a full matrix the cells i * p + j with j >= i are read.
+/* The partial covariance of the k variables whose entry in partialIndices is 1, controlling for
+ * those whose entry is -1 (a Schur complement), by method Plain. Variables with any other entry are
+ * left out. The input is the task's covariance or, if that is null, its correlation with the
+ * variances on the diagonal. Only the upper triangle of a full matrix is read (i * p + j, j >= i).
  *
- *   SsEstimatePartialCovariance   partialCovariance, k x k by partialCovStoragePtr
- *   SsEstimatePartialCorrelation  partialCorrelation, k x k by partialCorStoragePtr, with the
- *                                 partial variances on the diagonal
+ *   SsEstimatePartialCovariance   partialCovariance: k x k, in the layout at partialCovStoragePtr
+ *   SsEstimatePartialCorrelation  partialCorrelation: k x k, in the layout at partialCorStoragePtr,
+ *                                 with the partial variances on the diagonal
  *
- * An output may be the array of the input. A matrix code counts by its two lowest bits, 3 as 2.
+ * An output may overwrite the input. Only the two lowest bits of a matrix storage code are read,
+ * and 3 means 2.
  *
- * Refuses a null field that the estimates need, and with SsStatusBadPartialIndices a task without a
- * 1 or without a -1. SsStatusPartialPotrfFailure: the covariance of the variables with -1 is not
- * positive definite. Then the first of the outputs asked for, if it is full and not the input,
- * holds the plain covariance of the k variables. */
+ * Errors: a Null... status for a missing field; BadPartialIndices unless there is both a 1 and a
+ * -1; PartialPotrfFailure if the covariance of the variables with -1 is not positive definite. In
+ * the last case the first requested output receives the ordinary covariance of the k variables,
+ * provided that it is a full matrix and not the input. */
 RUD_SS_DECLARE(PartialCovariance)
 
-/* Makes the task's correlation positive definite, into parametrizedCor, by the method CorRepair;
- * estimate bits play no part. Eigenvalues below 1e-14 (float: 1e-6) are raised to that, and the
- * matrix is scaled back to a unit diagonal; without such eigenvalues the correlations are copied.
- * The diagonal of the input counts as 1, and of a full input the cells i * p + j with j < i are
- * read.
+/* Repairs the task's correlation matrix so that it is positive definite, by method CorRepair, and
+ * writes it to parametrizedCor; the estimate mask is ignored. Eigenvalues below 1e-14 (float: 1e-6)
+ * are raised to that value, and the matrix is rescaled to a unit diagonal. If there are none, the
+ * correlations are copied. The input's diagonal is taken to be 1, and only the lower triangle of a
+ * full matrix is read (i * p + j, j < i).
  *
- * The output may be the array of the input. If it also has the same layout and needs no repair, it
- * stays as it is, with whatever its diagonal holds.
+ * The output may overwrite the input. If it also has the same layout and needs no repair, nothing
+ * is written, not even the diagonal.
  *
- * Refuses null matrices and codes, and with SsStatusBadStorage any code but the three and a packed
- * input that is to become a full output in place. NaNs and infinities among the correlations or
- * their eigenvalues give SsStatusCorEigenFailure. */
+ * Errors: a Null... status for a missing matrix or storage code; BadStorage for an unknown code, or
+ * for a packed input with a full output in the same array; CorEigenFailure if a correlation or an
+ * eigenvalue is not finite. */
 RUD_SS_DECLARE(CorParametrization)
 
-/* Mahalanobis distances sqrt((x - c)^T A (x - c)) of the observations from *mahFirstPtr to before
- * *mahEndPtr, into mahDistances[0], [1], ... c is mahCenter; A is mahInvCovariance, a full matrix
- * of which the cells i * p + j with j <= i are read. Where A is not positive semi-definite, a
- * distance may be a NaN. Weights and indices play no part; every storage code but SsStorageRows
- * means SsStorageColumns.
+/* Computes the Mahalanobis distance sqrt((x - c)^T A (x - c)) of each observation whose index is in
+ * [*mahFirstPtr, *mahEndPtr). The results go to mahDistances[0], [1] and so on. Here c is
+ * mahCenter, and A is mahInvCovariance, a full matrix of which only the lower triangle is read
+ * (i * p + j, j <= i). If A is not positive semi-definite, a distance may be a NaN. Weights and
+ * indices are ignored, and any storage code but SsStorageRows means SsStorageColumns.
  *
- * The mah fields are set in the record itself, and are not checked. mahWork may lend
- * *mahWorkLengthPtr numbers of scratch. Memory is taken only for more than 1024 variables and less
- * than p numbers lent. Refuses a task without p, n, observations or their storage code. */
+ * Set the mah fields directly in the task; they are not checked. mahWork is an optional workspace
+ * of *mahWorkLengthPtr numbers. Memory is allocated only if p > 1024 and the workspace has fewer
+ * than p numbers. The call fails if the task lacks p, n, observations or their storage code. */
 RUD_API int32_t _nepdSSMahDistance(SSTask* task);
 RUD_API int32_t _nepsSSMahDistance(SSTask* task);
 
 /* ---- Outliers and robust covariance ---------------------------------------------------------- */
 
-/* The two methods of this section read neither the estimate mask nor the indices. They refuse
- * BadDimension, BadObservationCount, NullObservations, BadStorage and BadMethod. An observation
- * with a NaN or an infinity in it counts as infinitely far away. Both test and invert covariances
- * on their way, and pass on the statuses of TestCovRank and InvCov below. A variable that others
- * fix to 3 digits (double: 8) counts as dependent, and small breaks of that tie may go unseen.
+/* OutliersDetection and RobustCovariance ignore the estimate mask and the indices. Both may return
+ * BadDimension, BadObservationCount, NullObservations, BadStorage, BadMethod, and the errors of
+ * TestCovRank and InvCov below, which they call. An observation that contains a NaN or an infinity
+ * counts as infinitely far away. A variable that is a linear function of others to 3 digits
+ * (double: 8) counts as collinear, and small departures from that relation may go undetected.
  *
- * In float, both go wrong once a mean is about 10^5 times the standard deviation, with status 0.
- * Subtract a rough centre from such a variable first, or use double. */
+ * In float, both give wrong results with status 0 once a mean is about 10^5 times the standard
+ * deviation. Subtract an approximate mean from such a variable first, or use double. */
 
-/* Where the search for outliers starts. */
+/* Which observations form the initial subset of the outlier search. */
 enum {
-  SsOutlierInitMean = 1,  /* nearest to the mean by Mahalanobis distance: indifferent to units, but
+  SsOutlierInitMean = 1,  /* nearest to the mean by Mahalanobis distance: independent of units, but
                              many outliers can mislead it, and all data have to be finite */
   SsOutlierInitMedian = 2 /* nearest to the variables' medians by Euclidean distance: it overlooks
                              outliers in a variable whose spread is far below another's */
 };
 
-/* Marks outliers, by SsMethodOutlierSubset; n is at least 5p. A subset of the 5p most central
- * observations is replaced, again and again, by all that lie within a cutoff of its weighted mean,
- * as measured by its covariance. The cutoff is a little above the root of the chi-square quantile
- * of order 1 - alpha. At most 200 passes are made.
+/* Detects outliers with the BACON algorithm, by SsMethodOutlierSubset; n must be at least 5p. It
+ * starts with a subset of the 5p most central observations. Each pass computes the subset's
+ * weighted mean and covariance, and the observations whose Mahalanobis distance is below a cutoff
+ * become the new subset. The cutoff is a little above the square root of the 1 - alpha quantile of
+ * the chi-square distribution. After at most 200 passes, those outside the subset are outliers.
  *
- * Among tied or rounded values the first subset can be too narrow to grow. So a search that keeps
- * less than half of the weight is made once more, starting from the nearer half. It is not repeated
- * if parameter 2 is above its default, or if half of the observations coincide.
+ * With tied or rounded values the initial subset can be too narrow to grow. So a search that keeps
+ * less than half of the total weight is repeated once, starting from the more central half of the
+ * data. It is not repeated if params[2] is above its default, or if half of the observations are
+ * identical.
  *
  * __nep?SSEditOutDetect takes
  *
  *   params   Optional, and ignored unless their count is 3.
- *              0  the start, cut to an integer; anything but SsOutlierInitMean: the medians
- *              1  alpha; outside [0, 1]: 0.05. It holds for each observation, and with 0.05 about a
- *                 tenth of clean normal data is marked. To mark hardly any, divide it by n.
- *              2  the passes stop when the subset's size changes by less than this share of it;
- *                 0 or less: 0.005
- *   weights  Receives n numbers: 0 for an outlier, else the observation's weight. Not the array of
- *            the task's own weights. Refuses NullOutlierWeights.
+ *              0  the initial subset: SsOutlierInitMean (after truncation to an integer); any other
+ *                 value means SsOutlierInitMedian
+ *              1  the significance level alpha; 0.05 by default or if outside [0, 1]. It applies to
+ *                 each observation, so 0.05 flags about a tenth of clean normal data. To flag
+ *                 hardly any, divide it by n.
+ *              2  the passes stop when the subset's size changes by less than this fraction; 0.005
+ *                 by default or if 0 or less
+ *   weights  Receives n numbers: 0 for an outlier, else the observation's weight. It must not be
+ *            the array of the input weights. Error: NullOutlierWeights.
  *
- *   SsStatusBadStorage            also for a null address of the storage code
- *   SsStatusNonPositiveWeightSum  the last subset has at most 5p members, as always for n = 5p; the
- *                                 marking is complete. Also: a subset without weight.
- *   SsStatusRankEigenFailure      a covariance is not finite; for p = 1 it is the status above or
- *                                 SsStatusCovNotPositiveDefinite
+ *   SsStatusBadStorage            also if the address of the storage code is null
+ *   SsStatusNonPositiveWeightSum  the final subset has at most 5p members, as always for n = 5p;
+ *                                 the output is still complete. Also if a subset has no weight.
+ *   SsStatusRankEigenFailure      a covariance is not finite; for p = 1 that returns
+ *                                 NonPositiveWeightSum or CovNotPositiveDefinite instead
  *
- * A failure may leave zeros in the output, or the marking of an earlier pass.
+ * A failure may leave zeros in the output, or the result of an earlier pass.
  *
- * A variable with few distinct values, such as a flag, can still be constant within the subset. All
- * observations with another value are then marked: leave such variables out. */
+ * A variable with few distinct values, such as a 0/1 indicator, can be constant within the subset.
+ * All observations with another value are then flagged, so leave such variables out. */
 RUD_SS_DECLARE(OutliersDetection)
 
-/* A mean and a covariance that nearly half of the observations can't carry away, by
- * SsMethodRobustCov; n is above 2p, and weights play no part. It is an S-estimate: observations are
- * weighted by their Mahalanobis distance, in full up to M and fading to nothing at M + c, until the
- * weights settle. The covariance is scaled so that half of all observations, outliers included, lie
- * where half of a normal sample would: with many outliers it is too large by a common factor.
+/* A robust mean and covariance, by SsMethodRobustCov: nearly half of the observations may be
+ * outliers. n must be above 2p, and the task's weights are ignored. It is Rocke's S-estimator with
+ * the translated biweight: an observation has full weight up to the Mahalanobis distance M, falling
+ * to 0 at M + c, and the estimate is iterated until these weights converge. The covariance is
+ * scaled so that the median distance of all observations, outliers included, is about that of a
+ * normal sample. With many outliers it is therefore too large by a common factor.
  *
  * __nep?SSEditRCov takes
  *
  *   params      Optional, and ignored unless their count is 4.
- *                 0  the breakdown point, the share of outliers to withstand; at most, and by
- *                    default, (n - p) / 2n
- *                 1  the share of normal data that gets no weight; outside (0, 1): 0.001
- *                 2  the iterations stop when the vector of the weights moves by no more than this;
- *                    0 or less: 0.001
- *                 3  the most iterations, cut to an integer; negative: 100. Reaching it is no
- *                    error. 0 gives the start: the plain estimate of what looks central.
- *               Where no M and c are found for both 0 and 1, c is 0 and M follows parameter 1
- *               alone. With the defaults that is so for p up to 3 or 4, and for large p: from 10
- *               on for n = 30, 13 for n = 50, 17 for n = 100, and 30 for very large n.
- *   mean        Receives p numbers. Refuses NullRobustMean.
- *   covariance  Receives the matrix in the layout that covarianceStorage names. Refuses
- *               NullRobustCovariance.
+ *                 0  the breakdown point, the fraction of outliers to withstand; the default and
+ *                    maximum is (n - p) / (2n)
+ *                 1  the fraction of normal data that gets weight 0; 0.001 by default or if outside
+ *                    (0, 1)
+ *                 2  the iterations stop when the vector of weights changes by no more than this;
+ *                    0.001 by default or if 0 or less
+ *                 3  the iteration limit, truncated to an integer; 100 by default or if negative.
+ *                    Reaching it is not an error. 0 gives the initial estimate: the ordinary mean
+ *                    and covariance of the observations that look central.
+ *               If no M and c are found that satisfy both params[0] and params[1], c is 0 and
+ *               params[1] alone determines M. With the defaults this happens for p up to 3 or 4,
+ *               and for large p: from 10 on for n = 30, 13 for n = 50, 17 for n = 100, and 30 for
+ *               very large n.
+ *   mean        Receives p numbers. Error: NullRobustMean.
+ *   covariance  Receives the matrix, in the layout covarianceStorage. Error: NullRobustCovariance.
  *
  *   SsStatusNullStorage           either storage code is missing
- *   SsStatusNonPositiveWeightSum  no observation has weight, half of them coincide, or the estimate
- *                                 is not finite
+ *   SsStatusNonPositiveWeightSum  all observations get weight 0, half of them are identical, or the
+ *                                 estimate is not finite
  *   SsStatusEigenFailure          the spread of the variables is not finite */
 RUD_SS_DECLARE(RobustCovariance)
 
-/* Prepares a full symmetric p x p matrix for inversion; the cells i * p + j with j >= i are read.
- * "Tiny" is the subnormal number with the bit pattern 1000. If some eigenvalues are not positive,
- * or only by rounding, 0.01 of the first other one that is at least tiny is added to the diagonal,
- * whether or not that is enough. Rounding is judged with all variances scaled to about 1. For p = 1
- * a variance from -tiny to 0 becomes tiny.
+/* Regularises a full symmetric p x p matrix for inversion; only the upper triangle is read
+ * (i * p + j, j >= i). If some eigenvalues are negative or within rounding error of 0, it finds the
+ * smallest other eigenvalue that is at least "tiny", and adds 0.01 times that to the diagonal. This
+ * may not be enough to make the matrix positive definite. Tiny is 1000 times the smallest subnormal
+ * number, and rounding error is judged with all variances scaled to about 1. For p = 1, a variance
+ * from -tiny to 0 becomes tiny.
  *
- *   SsStatusCovNotPositiveDefinite  no such eigenvalue; p = 1: below -tiny, or a NaN
- *   SsStatusRankEigenFailure        no eigenvalues were found, as for a NaN or an infinity */
+ *   SsStatusCovNotPositiveDefinite  there is no such eigenvalue; for p = 1, the variance is below
+ *                                   -tiny or a NaN
+ *   SsStatusRankEigenFailure        the eigenvalues can't be computed, as for a NaN or infinity */
 RUD_API int32_t __nepdTestCovRank(int32_t p, double* a);
 RUD_API int32_t __nepsTestCovRank(int32_t p, float* a);
 
-/* Inverts a symmetric p x p matrix in place; only the cells i * p + j with j <= i are read and
- * written. Up to p = 3 nothing is checked, and a singular matrix gives huge numbers, infinities or
- * NaNs. Beyond, one that is not positive definite gives SsStatusInvCovPotrfFailure and is left
- * partly changed. */
+/* Inverts a symmetric p x p matrix in place; only the lower triangle is read and written
+ * (i * p + j, j <= i). Up to p = 3 nothing is checked, and a singular matrix gives huge numbers,
+ * infinities or NaNs. For larger p, a matrix that is not positive definite returns
+ * SsStatusInvCovPotrfFailure and is left partly changed. */
 RUD_API int32_t __nepdInvCov(int32_t p, double* a);
 RUD_API int32_t __nepsInvCov(int32_t p, float* a);
 
-/* The chi-square law with k degrees of freedom, 0 < k <= 2^32. None of these four functions
- * reports an error or touches errno.
+/* The chi-square distribution with k degrees of freedom, 0 < k <= 2^32. None of these four
+ * functions reports an error or touches errno.
  *
- * The probability of a value up to x; 0 for x <= 0 or k <= 0. */
+ * The cumulative distribution function, P(X <= x); 0 for x <= 0 or k <= 0. */
 RUD_API double __nepdChi2CDF(double k, double x);
 /* The density, with a relative error of 2e-11 * k; 0 unless x > 0. */
 RUD_API double __nepdChi2PDF(double k, double x);
-/* The x whose probability is p: 0 for p <= 0, infinity for p >= 1, a NaN for a k out of range. It
- * is found from 1 - p, so that a p near 0 has few digits that count. */
+/* The quantile function (inverse CDF): 0 for p <= 0, infinity for p >= 1, a NaN for k out of range.
+ * It is computed from 1 - p, so it loses accuracy for p near 0. */
 RUD_API double __nepdChi2ICDF(double k, double p);
 /* ln|Gamma(x)|; infinity at 0, at the negative integers and for infinite x. */
 RUD_API double __nepdLGamma(double x);
@@ -776,41 +800,43 @@ RUD_API double __nepdLGamma(double x);
 /* ---- Missing values -------------------------------------------------------------------------- */
 
 /* Multiple imputation under a multivariate normal model, by SsMethodImpute. The EM algorithm
- * estimates means and covariance; from there a chain draws in turn the missing values, given the
- * model, and a new model, given the completed data. The random numbers are the same in every call.
- * The estimate mask, weights and indices are ignored, and the calling thread does all the work.
+ * estimates the means and covariance. From there a Markov chain (data augmentation) alternately
+ * draws the missing values given the model, and a new model given the completed data. Every call
+ * uses the same random numbers. The estimate mask, weights and indices are ignored, and the calling
+ * thread does all the work.
  *
- * A value is missing when it is a quiet NaN with the sign bit set: all bits of 0xFFF8000000000000,
- * for float of 0xFFC00000, as in copysign(NAN, -1). NAN itself counts as observed.
+ * Mark a missing value with copysign(NAN, -1): a quiet NaN with the sign bit set, that is, with all
+ * bits of 0xFFF8000000000000 (float: 0xFFC00000). Plain NAN counts as an observed value.
  *
- * __nep?SSEditMissingVals takes five arrays, each with its length. An estimate record there has
- * L = p (p + 3) / 2 numbers: the means, then the covariance as in SsMatrixStorage2.
+ * __nep?SSEditMissingVals takes five arrays, each with its length. A model is stored as
+ * L = p (p + 3) / 2 numbers: the means, then the covariance packed as in SsMatrixStorage2.
  *
- *   params            5 numbers; the counts among them are cut to integers.
- *                       0  the most iterations of EM; below 1: 50
- *                       1  D, the iterations of the chain for each imputation; below 1: 30
- *                       2  EM stops when no mean or covariance changes by this much; 0 or less:
- *                          0.001. This is an absolute change: lower it for data in small units.
+ *   params            5 numbers; the counts among them are truncated to integers.
+ *                       0  the iteration limit of EM; 50 if below 1
+ *                       1  D, the iterations of the chain for each imputation; 30 if below 1
+ *                       2  EM stops when no mean or covariance changes by this much; 0.001 if 0 or
+ *                          less. This tolerance is absolute, so lower it for data on a small scale.
  *                       3  M, the number of imputations
  *                       4  m, the number of missing values (a float holds every count up to 2^24)
- *   initialEstimates  Optional: the record that EM starts from. With another length than L it
- *                     starts from means 0 and the identity. If it then ends with a variance above
- *                     four times that of the variable's observed values, it runs once more, from
- *                     the observed means and variances. Estimates that you give are not checked in
- *                     this way: poor ones can give imputations that spread too widely, with
- *                     status 0.
- *   priors            Optional, and ignored when shorter than L + 2: a normal-inverse-Wishart law.
- *                     p means; their weight, in observations (below 0: 0); the degrees of freedom
- *                     (below p: p); the scale matrix as in SsMatrixStorage2, which is added to the
- *                     sums of products of deviations. The default is all 0, with p degrees.
- *   simulations       Receives M * m numbers. Each imputation lists its values observation after
- *                     observation, whatever the storage. Optional in double, given estimates.
- *   estimates         Optional. Receives M * D records: the model of every iteration of the chain.
- *                     In float a covariance beyond the range is written as an infinity.
+ *   initialEstimates  Optional: the model that EM starts from; ignored unless its length is L. The
+ *                     default is means 0 and the identity matrix. If EM then ends with a variance
+ *                     above four times that of the variable's observed values, it runs again from
+ *                     the observed means and variances. Your own estimates get no such check: poor
+ *                     ones can give imputations that spread too widely, with status 0.
+ *   priors            Optional, and ignored if shorter than L + 2: a normal-inverse-Wishart prior.
+ *                     It holds p means; their weight, as a number of observations (raised to 0 if
+ *                     less); the degrees of freedom (raised to p if less); and the scale matrix,
+ *                     packed as in SsMatrixStorage2, which is added to the cross-products. The
+ *                     default is all 0, with p degrees of freedom.
+ *   simulations       Receives M * m imputed values. Each imputation lists them observation after
+ *                     observation, whatever the storage. In double it is optional if you pass
+ *                     estimates.
+ *   estimates         Optional. Receives M * D models, one for each iteration of the chain. In
+ *                     float a covariance that overflows is written as an infinity.
  *
- * THE OBSERVATIONS ARE WRITTEN TO: the last imputation takes the place of the missing values.
+ * THE OBSERVATIONS ARE MODIFIED: the last imputation overwrites the missing values.
  *
- *   SsStatusBadStorage            also for a null address of the storage code
+ *   SsStatusBadStorage            also if the address of the storage code is null
  *   SsStatusMissingCountMismatch  m is not the number of missing values
  *   SsStatusBadImputeCount        M is below 1, or no value is missing
  *   RngStatusNoMemory (-4)        no memory for the random stream; otherwise SsStatusNoMemory
@@ -819,9 +845,9 @@ RUD_API double __nepdLGamma(double x);
  *   SsStatusPosteriorFailureB     the scale matrix, with the completed data added, is not positive
  *                                 definite or not finite
  *
- * The last two come of constant or linearly dependent variables or too few observations, where a
- * prior helps, or of observed values that are not finite. They leave in the observations, the
- * simulations and the estimates what the chain had written until then. */
+ * The last two are caused by constant or collinear variables or too few observations (a prior helps
+ * with these), or by observed values that are not finite. After them, the observations, simulations
+ * and estimates keep whatever the chain had written so far. */
 RUD_SS_DECLARE(MissingValues)
 
 #ifdef __cplusplus
