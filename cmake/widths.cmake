@@ -11,12 +11,8 @@ endif()
 file(GLOB wide_sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}
   vecmath/real/*.cpp vecmath/complex/*.cpp)
 
-# These stay at 16 bytes.
-list(REMOVE_ITEM wide_sources
-  # They move one element at a time.
-  vecmath/real/pack.cpp vecmath/complex/pack.cpp
-  # Which of two NaNs is left would depend on the width.
-  vecmath/real/linearfrac.cpp vecmath/complex/arithmetic.cpp)
+# These stay at 16 bytes: they move one element at a time.
+list(REMOVE_ITEM wide_sources vecmath/real/pack.cpp vecmath/complex/pack.cpp)
 
 # The objects of a width become one, which shows its tables of kernels and nothing else. Otherwise
 # the linker could hand its copy of an inline function to code that runs on older processors.

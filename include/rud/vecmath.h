@@ -16,7 +16,10 @@
  *
  * Results and reports are the same on every processor, those of _qorsLinearFrac aside. Exceptions
  * may be unmasked: for finite arguments with a finite result, and for quiet NaNs, a real function
- * other than LinearFrac raises neither invalid, divide-by-zero nor overflow. */
+ * other than LinearFrac raises neither invalid, divide-by-zero nor overflow.
+ *
+ * Each thread keeps its mode, status and callback in a small record, which is allocated when the
+ * thread first needs it. If that allocation fails, the process ends with exit(3). */
 #ifndef RUD_VECMATH_H
 #define RUD_VECMATH_H
 
@@ -317,19 +320,24 @@ RUD_VEC_COMPLEX_TO_REAL(Abs)      /* |a| */
  * negative real axis. On a cut the sign of the part that is 0 chooses the side: the root of -4 + 0i
  * is 2i, that of -4 - 0i is -2i.
  *
- * Each part of a result is within 0.6 ulp, and the three accuracies give the same results, except:
+ * Each part of a result is within 0.61 ulp, and the three accuracies give the same results, except:
  *   cArg in low accuracy and enhanced performance is within 2.5 ulp;
  *   Ln in enhanced performance has 11 correct bits in single and 28 in double precision;
- *   Pow and Powx are Exp(b * Ln(a)) in double precision. That adds an error of about
- *   |b Ln(a)| * 2^-52 of the modulus, so a part that is much smaller than the other may have
- *   fewer correct digits. 0 to the power 0 is a NaN.
+ *   Pow and Powx are Exp(b * Ln(a)), computed in double precision for float too. That adds an
+ *   error of about (1 + |b Ln(a)|) * 2^-52 of the modulus, so a part that is much smaller than the
+ *   other may have few or no correct digits: (1 + i)^2 has the real part 1.2e-16. 0 to the power 0
+ *   is a NaN.
  *
  * Ln(0) has the real part -infinity, and CIS of an infinity is a NaN; neither is reported. cExp
  * reports an overflow only when a part of its argument has a magnitude of 512 or more.
  *
  * Subnormal numbers follow the mode in Arg, CIS and cLn, and the caller's own floating-point
  * control in cSqrt, cExp and, for real parts below 512 in magnitude, zExp; elsewhere they always
- * count. Sqrt alone rounds in the caller's direction. */
+ * count.
+ *
+ * Sqrt alone computes under the caller's rounding direction. If that is not to nearest, each part
+ * is within 2 ulp, but may lie on either side of the exact value: in zSqrt a negative imaginary
+ * part is rounded down where the caller rounds up, and the other way round. */
 RUD_VEC_COMPLEX_UNARY(Exp)            /* e^a (O) */
 RUD_VEC_REAL_TO_COMPLEX(CIS)          /* cos a + i sin a; r must not overlap a */
 RUD_VEC_COMPLEX_UNARY(Ln)             /* ln |a| + i Arg(a) */

@@ -1,4 +1,4 @@
-// Add, Sub, Conj and Abs, and with them the loop around every complex formula.
+// Add, Sub, Conj and Abs.
 
 #include <gtest/gtest.h>
 
@@ -92,7 +92,7 @@ void expectConjugates(void (*entry)(std::int32_t, const Complex<T>*, Complex<T>*
   const BitsOf<T> patterns[] = {kInfinityBits<T> + 1, 1, 0, kSign<T>, bits(T{3})};
   for (int n = 0; n < 40; ++n) {
     std::vector<BitsOf<T>> parts(2 * n + 1);
-    for (int i = 0; i <= 2 * n; ++i) parts[i] = patterns[i % 5];
+    for (int i = 0; i <= 2 * n; ++i) parts[i] = patterns[(i + 4) % 5];
     std::vector<BitsOf<T>> expected = parts;
     for (int i = 2; i <= 2 * n; i += 2) expected[i] ^= kSign<T>;
     const auto z = reinterpret_cast<Complex<T>*>(parts.data() + 1);

@@ -28,7 +28,8 @@ constexpr auto pick(auto single, auto twice) {
 #define TABLE(name) pick<TypeParam>(rud_qor_kernel_c##name##_ttab, rud_qor_kernel_z##name##_ttab)
 enum Accuracy { kLow, kHigh, kFast };
 
-// The general ones, the unit circle, and the limits of the formulas and of single precision.
+// The general ones, the unit circle, the limits of the formulas and of single precision, and the
+// worst that were found for Arg.
 template <class T>
 std::vector<T> finiteArguments(int rounds = kRounds) {
   std::vector<Z> circle;
@@ -37,9 +38,14 @@ std::vector<T> finiteArguments(int rounds = kRounds) {
     circle.push_back({radius * std::cos(angle), radius * std::sin(angle)});
   }
   return finiteAmong<T>(
-      {hardArguments(rounds), circle, scattered(0x1p-150, 0x1p128, rounds),
-       scattered(0x1p-460, 0x1p460, rounds), scattered(20.0, 520.0, rounds),
-       grid({0x1p-450, 0x1.fp449, 0x1p-200, 0x1p-125, 0x1.fp122, 1.0, 511.99, 2.9e6})});
+      {hardArguments(rounds),
+       circle,
+       scattered(0x1p-150, 0x1p128, rounds),
+       scattered(0x1p-460, 0x1p460, rounds),
+       scattered(20.0, 520.0, rounds),
+       grid({0x1p-450, 0x1.fp449, 0x1p-200, 0x1p-125, 0x1.fp122, 1.0, 511.99, 2.9e6}),
+       scattered(0x1p-540, 0x1p-440, rounds),
+       {{0x1.aac022p0, 0x1.c57a18p-1}, {0x1.08debabe94de8p0, 0x1.08e2364c7851ep-5}}});
 }
 
 template <class T>
@@ -63,7 +69,7 @@ TYPED_TEST(ComplexExponentials, EachPartIsAccurate) {
   EXPECT_WITHIN(bound, worstError(ENTRY(Log10), clog10q, all));
   EXPECT_WITHIN(0.501, worstError(ENTRY(Sqrt), csqrtq, all));
   EXPECT_WITHIN(pick<TypeParam>(0.57, 0.503), worstError(ENTRY(CIS), cexpiq, imaginaryParts(all)));
-  EXPECT_WITHIN(pick<TypeParam>(0.6, 0.54), worstError(ENTRY(Arg), cargq, all));
+  EXPECT_WITHIN(pick<TypeParam>(0.61, 0.54), worstError(ENTRY(Arg), cargq, all));
   EXPECT_WITHIN(pick<TypeParam>(2.5, 0.54), worstError(TABLE(Arg)[kLow], cargq, all));
   EXPECT_WITHIN(pick<TypeParam>(0x1p12, 0x1p25), worstError(TABLE(Ln)[kFast], clogq, all));
 }
@@ -248,7 +254,7 @@ TYPED_TEST(ComplexExponentials, NeitherPlaceNorControlHasAnEffect) {
   expectSameAtEveryLength(ENTRY(Sqrt), a);
 }
 
-TYPED_TEST(ComplexExponentials, SqrtRoundsInTheCallersDirection) {
+TYPED_TEST(ComplexExponentials, SqrtComputesUnderTheCallersRounding) {
   // By either formula, and by the scalar routine.
   const auto a = converted<TypeParam>({{1, 2}, {2, 0}, {0, 4}});
   const Trial trial(ENTRY(Sqrt), a);

@@ -48,6 +48,10 @@ TEST(ComplexProducts, StayWithinTheirErrorBounds) {
   for (const auto& [low, high, mul, div] : ranges) {
     expectErrors(_qorzMul, _qorzMulByConj, _qorzDiv, low, high, mul, div);
   }
+  // The worst quotient that a long search found.
+  const Z a = {-0x1.a6c3d28f5bca4p500, 0x1.2b08f65de3fcep501};
+  const Z b = {0x1.fff4ddb68e054p510, 0x1.fff43d6cd8a96p510};
+  EXPECT_WITHIN(3, worstError<Z>(_qorzDiv, quotient, {a}, {b}));
 }
 
 TEST(ComplexProducts, LoseNothingWhereTheirTermsCancel) {

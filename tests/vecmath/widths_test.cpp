@@ -83,6 +83,30 @@ TYPED_TEST(Widths, GiveTheSameBitsAndReports) {
   for (const auto& f : all) expectSameAtEveryWidth(f);
 }
 
+TYPED_TEST(Widths, KeepTheSameOfSeveralNans) {
+  using T = TypeParam;
+  const auto nan = [](int payload) { return fromBits<T>(bits(kDefaultNan<T>) + payload); };
+  const T kept = nan(7);  // the largest payload: an emulator goes by that, not by the order
+  const T numbers[][4] = {{2, 1, 3, 4}, {nan(3), nan(4), nan(5), nan(6)}};
+  for (const auto& f : allFunctions<T>()) {
+    const std::string name = f.name.substr(1);
+    if (name != "Add" && name != "Sub" && name != "LinearFrac") continue;
+    std::vector<T> a(100, kept), b(100, nan(1));
+    if (f.name == "sLinearFrac") std::swap(a, b);  // (1 / denominator) * numerator
+    a[0] = kInfinity<T>;  // sends the complex sums beside it to their careful function
+    b[0] = 1;
+    for (const int bytes : widths()) {
+      const LimitedWidth width(bytes);
+      for (const T* c : numbers) {
+        const std::vector<T> r = trace(f, 37, a.data(), b.data(), c, false).r1;
+        for (int i = 1; i < 37 * f.resultParts(); ++i) {
+          ASSERT_EQ(bits(r[i]), bits(kept)) << f.name << " at " << i << ", " << bytes << " bytes";
+        }
+      }
+    }
+  }
+}
+
 TYPED_TEST(Widths, GiveTheSameWhereSubnormalsAreFlushed) {
   const FlushedDenormals flushed;
   for (const auto& f : allFunctions<TypeParam>()) expectSameAtEveryWidth(f);

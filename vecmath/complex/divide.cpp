@@ -2,7 +2,8 @@
 //
 // Single: in double, where nothing leaves the range. Double: the numerator and the inverse of |b|^2
 // in two parts each; outside the window where that works, on the x87 unit. Worst errors
-// measured, in each part: single 0.5 ulp, double 1.35, and 2.2 for divisors near 2^511.
+// measured, in each part: single 0.5 ulp, double 1.35, and 2.97 for divisors near 2^511, where the
+// low part of the inverse is subnormal.
 
 #include <cfloat>
 

@@ -5,8 +5,8 @@
 // part, and x^2 + y^2 is rounded except near the unit circle.
 //
 // Worst error measured in a part: logarithms, single 0.5000 ulp, double 0.503 ulp; in enhanced
-// performance 3800 ulp and 2^24.4 ulp. Argument, double 0.52 ulp, single 0.56 ulp, single with low
-// accuracy 2.2 ulp.
+// performance 3800 ulp and 2^24.4 ulp. Argument, double 0.54 ulp, single 0.61 ulp, single with low
+// accuracy 2.5 ulp.
 
 #include "vecmath/complex/log.h"
 

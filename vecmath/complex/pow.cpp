@@ -1,7 +1,8 @@
 // a^b = exp(b ln a), with the logarithm and the product in double.
 //
 // Their rounding errors are those of the exponential's argument, so they grow with it. Worst error
-// measured: single 0.5000 ulp in a part; double 2.7 * 2^-53 * (1 + |b ln a|) of the modulus.
+// measured: double 2.7 * 2^-53 * (1 + |b ln a|) of the modulus. Single has that error too, and then
+// each part is rounded: (1 + i)^2 has the real part 1.2e-16.
 
 #include <cfenv>
 

@@ -2,9 +2,11 @@
 //
 // Its larger part is sqrt((|z| + |x|) / 2), a sum that doesn't cancel, and the product of its parts
 // is y/2. The real part is the larger one unless x is negative. Singles are computed in double,
-// doubles in two parts; all under the caller's rounding and flushing.
+// doubles in two parts; all under the caller's rounding and flushing. In double the imaginary part
+// gets its sign after the last rounding, so a negative one goes against the caller's direction.
 //
-// Worst error measured in a part: single 0.5000 ulp, double 0.5004 ulp.
+// Worst error measured in a part: single 0.5000 ulp, double 0.5004 ulp; in the other directions of
+// rounding 1 ulp and 2 ulp.
 
 #include <cfloat>
 

@@ -9,7 +9,7 @@
 #include <type_traits>
 
 #include "platform/processor.h"
-#include "vecmath/lanes/width.h"
+#include "vecmath/frame/width.h"
 
 namespace rud {
 

@@ -7,8 +7,8 @@
 // same order.
 #pragma once
 
+#include "vecmath/frame/width.h"
 #include "vecmath/lanes/bits.h"
-#include "vecmath/lanes/width.h"
 
 #if RUD_BYTES == 16
 #include <emmintrin.h>
@@ -156,6 +156,16 @@ inline Doubles orderedProduct(Doubles x, Doubles y) {
 inline Floats squareRoot(Floats x) { return RUD_MM(sqrt_ps)(x); }
 inline Doubles squareRoot(Doubles x) { return RUD_MM(sqrt_pd)(x); }
 
+// About 1 / x. The bits depend on the processor, but not on the width: AVX-512 has an estimate of
+// its own, which is left unused because it gives other bits.
+inline Floats reciprocalEstimate(Floats x) {
+#if RUD_BYTES == 64
+  return width::joined(_mm256_rcp_ps(width::lower(x)), _mm256_rcp_ps(width::upper(x)));
+#else
+  return RUD_MM(rcp_ps)(x);
+#endif
+}
+
 inline Ints bits(Floats x) { return (Ints)x; }
 inline Longs bits(Doubles x) { return (Longs)x; }
 inline Floats fromBits(Ints x) { return (Floats)x; }
@@ -233,6 +243,21 @@ inline int beyond(V x, LaneType<V> limit) {
 }
 
 inline int nans(auto x) { return mask(x != x); }
+
+template <class V>
+inline int infinities(V x) {
+#if RUD_BYTES == 64
+  // Here mask() of the comparison would load a constant under a mask of 0, which can be very slow.
+  constexpr int kEitherInfinity = 0x18;
+  if constexpr (std::is_same_v<V, Floats>) {
+    return _mm512_fpclass_ps_mask(x, kEitherInfinity);
+  } else {
+    return _mm512_fpclass_pd_mask(x, kEitherInfinity);
+  }
+#else
+  return mask(magnitude(x) == kInfinity<LaneType<V>>);
+#endif
+}
 
 // Where a bit of the mask is set, yes, else no.
 template <class V>
@@ -321,10 +346,10 @@ class Places {
   }
   // The low bits of the lanes under a mask. They go through memory, which leaves the vector units
   // to the formula.
-  Places(decltype(bits(Lanes<T>{})) index, unsigned mask, unsigned stride = 1) {
+  Places(decltype(bits(Lanes<T>{})) index, unsigned mask) {
     asm("" : "+m"(index));
     const auto* words = reinterpret_cast<const unsigned*>(&index);
-    *this = Places([=](int lane) { return (words[lane * sizeof(T) / 4] & mask) * stride; });
+    *this = Places([=](int lane) { return words[lane * sizeof(T) / 4] & mask; });
   }
 
   // What the table has at the place of a lane. Counted in bytes, all columns share one address.

@@ -4,7 +4,7 @@
 // asin y = pi/2 - 2 asin s, acos y = 2 asin s. Of y^2 and s^2 it is always the smaller one that
 // goes into P. High accuracy corrects what the square root loses.
 //
-// Worst error measured: double 0.65 ulp, single 0.65 ulp, single with low accuracy 2.3 ulp.
+// Worst error measured: double 0.67 ulp, single 0.65 ulp, single with low accuracy 2.3 ulp.
 
 #include <limits>
 

@@ -1,7 +1,7 @@
 // Arc tangent of a number and of a point: atan.h has the formulas.
 //
-// Worst error measured: of a number, double 0.53 ulp, single 0.59 ulp; of a point, double 0.53 ulp,
-// single 0.59 ulp, single with low accuracy 2.5 ulp.
+// Worst error measured: of a number, double 0.54 ulp, single 0.59 ulp; of a point, double 0.54 ulp,
+// single 0.61 ulp, single with low accuracy 2.5 ulp.
 
 #include "vecmath/real/atan.h"
 

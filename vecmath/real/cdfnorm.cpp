@@ -69,7 +69,7 @@ inline NearNode nearNode(Doubles x) {
   constexpr double kToNode = 0x1p45 * kStep, kLast = 38.5;
   const Doubles t = least(magnitude(x), splat(kLast)), shifted = t + kToNode;
   const Doubles node = shifted - kToNode, d = t - node;
-  const Places<> index(bits(shifted), 0xFFFF, kStep);
+  const Places<> index((Longs)(pattern(shifted) * kStep), 0xFFFF);
   const Pairs row = lookUp(kNodes, index);
   const auto lack = byLane<Doubles>([&](int lane) { return index.in(kNodeRests, lane); });
   return {row.first, lack, row.second, d, series<kStep>(node * d, d * d)};
@@ -152,9 +152,8 @@ struct SinglePlain : CdfNorm<float> {
     const Floats t = least(magnitude(x), splat(kEnd)), shifted = t + kToNode;
     const Floats node = shifted - kToNode, d = t - node;
 
-    // With the stride left to Places, 16 lanes spill and stall.
-    const Ints place = (bits(shifted) & 0xFFF) * kStep;
-    const auto [tailAtNode, density] = lookUp(kSingleNodes, {place, 0xFFF * kStep});
+    const auto [tailAtNode, density] =
+        lookUp(kSingleNodes, {(Ints)(pattern(shifted) * kStep), 0xFFFF});
     const Floats tail = tailAtNode - d * (density + series<kStep>(node * d, d * d) * density);
     const Ints right = x >= 0;
     const Floats whole = where(right, splat(-0x1p48f));

@@ -13,24 +13,30 @@
 namespace rud {
 namespace {
 
-auto quotient(auto numerator, Doubles denominator) { return numerator / denominator; }
-auto quotient(auto numerator, Floats denominator) {
-  const Floats estimate = _mm_rcp_ps(denominator);
-  return ((estimate + estimate) - (denominator * estimate) * estimate) * numerator;
+// Wherever two different NaNs can meet, the operands are ordered: every width keeps the same one.
+template <class T>
+Lanes<T> linear(Lanes<T> x, T scale, T shift) {
+  return orderedSum(orderedProduct(x, splat(scale)), splat(shift));
+}
+
+Doubles quotient(Doubles numerator, Doubles denominator) { return numerator / denominator; }
+Floats quotient(Floats numerator, Floats denominator) {
+  const Floats estimate = reciprocalEstimate(denominator);
+  return orderedProduct((estimate + estimate) - (denominator * estimate) * estimate, numerator);
 }
 
 template <class T>
 RUD_LOOP void linearFracLoop(std::int32_t n, const T* a, const T* b, T scalea, T shifta, T scaleb,
                              T shiftb, T* r) {
-  const auto numerator = [=](Lanes<T> x) { return x * scalea + shifta; };
-  const auto denominator = [=](Lanes<T> y) { return y * scaleb + shiftb; };
+  const auto numerator = [=](Lanes<T> x) { return linear(x, scalea, shifta); };
+  const auto denominator = [=](Lanes<T> y) { return linear(y, scaleb, shiftb); };
   if (scaleb == 0) {
     const T factor = 1 / shiftb;
     lanewise(
-        n, r, [=](Lanes<T> x) { return numerator(x) * factor; }, a);
+        n, r, [=](Lanes<T> x) { return orderedProduct(numerator(x), splat(factor)); }, a);
   } else if (scalea == 0) {
     lanewise(
-        n, r, [=](Lanes<T> y) { return quotient(shifta, denominator(y)); }, b);
+        n, r, [=](Lanes<T> y) { return quotient(splat(shifta), denominator(y)); }, b);
   } else {
     lanewise(
         n, r, [=](Lanes<T> x, Lanes<T> y) { return quotient(numerator(x), denominator(y)); }, a, b);
