@@ -29,7 +29,7 @@ TEST(Arc, StaysWithinItsErrorBounds) {
   // Most of a result's error arises between 1/4 and 1; the rest of the range is for the joints.
   for (const double first : {0.0, 0x1p-40, 0x1p-2}) {
     const std::vector<double> x = spreadBothWays(first, 1.0, 30000);
-    EXPECT_WITHIN(0.67, worstError<double>(_qordAsin, asinq, x));
+    EXPECT_WITHIN(0.655, worstError<double>(_qordAsin, asinq, x));
     EXPECT_WITHIN(0.655, worstError<double>(_qordAcos, acosq, x));
     const std::vector<float> xs = spreadBothWays(static_cast<float>(first), 1.0f, 30000);
     EXPECT_WITHIN(0.655, worstError<float>(_qorsAsin, asinq, xs));
@@ -40,8 +40,8 @@ TEST(Arc, StaysWithinItsErrorBounds) {
   // An arc cosine near 0 keeps its digits.
   EXPECT_WITHIN(0.51, worstError<double>(_qordAcos, acosq, spread(1 - 0x1p-30, 1.0, 10000)));
 
-  EXPECT_WITHIN(0.54, worstError<double>(_qordAtan, atanq, spreadBothWays(0x1p-7, 0x1p7, 30000)));
-  EXPECT_WITHIN(0.54, worstError<double>(_qordAtan, atanq, spreadBothWays(0.0, 0x1p1023, 30000)));
+  EXPECT_WITHIN(0.53, worstError<double>(_qordAtan, atanq, spreadBothWays(0x1p-7, 0x1p7, 30000)));
+  EXPECT_WITHIN(0.53, worstError<double>(_qordAtan, atanq, spreadBothWays(0.0, 0x1p1023, 30000)));
   EXPECT_WITHIN(0.6, worstError<float>(_qorsAtan, atanq, spreadBothWays(0x1p-7f, 0x1p7f, 30000)));
   EXPECT_WITHIN(0.6, worstError<float>(_qorsAtan, atanq, spreadBothWays(0.f, 0x1p127f, 30000)));
 
@@ -56,11 +56,11 @@ TEST(Arc, AnglesOfPointsStayWithinTheirErrorBounds) {
   } ranges[] = {{0x1p-4, 0x1p4}, {0x1p-40, 0x1p40}, {0, 0x1.fffffep127}};
   for (const auto& [low, high] : ranges) {
     const std::vector<float> x = spreadBothWays<float>(low, high, 30000), y = shuffled(x);
-    EXPECT_WITHIN(0.61, worstError<float>(_qorsAtan2, atan2q, y, x));
+    EXPECT_WITHIN(0.6, worstError<float>(_qorsAtan2, atan2q, y, x));
     EXPECT_WITHIN(2.6, worstError<float>(_qorsAtan2_21, atan2q, y, x));
     const double highest = high > 0x1p100 ? 0x1.fffffffffffffp1023 : high;
     const std::vector<double> xd = spreadBothWays(low, highest, 30000), yd = shuffled(xd);
-    EXPECT_WITHIN(0.54, worstError<double>(_qordAtan2, atan2q, yd, xd));
+    EXPECT_WITHIN(0.53, worstError<double>(_qordAtan2, atan2q, yd, xd));
   }
   // The worst arguments that long searches found.
   EXPECT_WITHIN(0.61, worstError<float>(_qorsAtan2, atan2q, {0x1.c57a18p-1}, {0x1.aac022p0}));
