@@ -18,12 +18,13 @@
 namespace rud {
 namespace {
 
-// Up to so many observations, of all groups together, products are taken about one member of the
-// group and moved to its mean at the end. Beyond, they are taken about a running mean.
-constexpr Index kMostForFixedCentre = 200000;
-// That member is the first with more than this share of the group's largest weight. A lighter one
-// could lie any number of deviations from the mean.
+// All values are taken about a centre, so that a large mean costs no digits. It is the first member
+// with more than this share of the group's largest weight. A lighter one could lie any number of
+// deviations from the mean.
 constexpr double kLeastCentreWeight = 0x1p-10;
+// Up to so many observations, of all groups together, products are summed about the centre and
+// moved to the mean at the end. Beyond, they are taken about a running mean.
+constexpr Index kMostForFixedCentre = 200000;
 // Up to so many variables one thread does all the work.
 constexpr Index kMostForOneThread = 10;
 // So many members go into a cell of the products between its load and its store.
@@ -168,7 +169,7 @@ struct Data {
 // Of one group or of the pool.
 struct Sums {
   Index width, stride;
-  double* centre;    // what x is taken about until the group is finished, unless its mean runs
+  double* centre;    // what x is taken about until the group is finished
   double* values;    // of w * x
   double* products;  // about the mean, (a, b) at a * stride + b for a <= b; null when not wanted
   double weight = 0, squaredWeight = 0, denominator = 0;
@@ -225,11 +226,8 @@ void begin(const Data<T>& data, Members& members, Sums& sums) {
   const auto firstAbove = [&](double least) {
     return std::ranges::find_if(members, [&](Index i) { return data.weightOf(i) > least; });
   };
-  if (data.running) {
-    // There is no mean to run from before the first positive weight.
-    members = {firstAbove(0), members.end()};
-    return;
-  }
+  // There is no mean to run from before the first positive weight.
+  if (data.running) members = {firstAbove(0), members.end()};
   double heaviest = 0;
   if (data.weights) {
     for (const Index i : members) heaviest = std::max(heaviest, data.weightOf(i));
@@ -258,7 +256,7 @@ void takeIn(const Data<T>& data, Members members, Sums& sums, double* batch) {
       const double unit = unitOf(weight + w), earlier = weight * unit, own = w * unit;
       const double share = 1 / (earlier + own), factor = weight * own * share;
       for (Index k = 0; k < stride / 2; ++k) {
-        const Pair x = right[k], mean = values[k];
+        const Pair x = right[k] - centre[k], mean = values[k];
         right[k] = x - mean;
         left[k] = factor * (x - mean);
         values[k] = (earlier * mean + own * x) * share;
@@ -279,12 +277,12 @@ void finish(Sums& sums, bool running) {
   sums.denominator = sums.weight - sums.squaredWeight / sums.weight;
   if (running) {
     for (Index a = 0; a < sums.width; ++a) sums.values[a] *= sums.weight;
-    return;
-  }
-  for (Index a = 0; sums.products && a < sums.width; ++a) {
-    const double mean = perWeight(sums.values[a], sums.weight);
-    double* const row = sums.products + a * sums.stride;
-    for (Index b = a; b < sums.width; ++b) row[b] -= sums.values[b] * mean;
+  } else if (sums.products) {
+    for (Index a = 0; a < sums.width; ++a) {
+      const double mean = perWeight(sums.values[a], sums.weight);
+      double* const row = sums.products + a * sums.stride;
+      for (Index b = a; b < sums.width; ++b) row[b] -= sums.values[b] * mean;
+    }
   }
   for (Index a = 0; a < sums.width; ++a) sums.values[a] += sums.weight * sums.centre[a];
 }

@@ -399,7 +399,7 @@ TYPED_TEST(Basic, WeightsThatFadeWithAge) {
   const Reference exact(data);
   for (const std::uint32_t method : kMethods) {
     for (const std::uint64_t estimates :
-         {kEverything, SsEstimateKurtosis | SsEstimateCorrelation}) {
+         {kEverything, SsEstimateKurtosis | SsEstimateCorrelation, SsEstimateCovariance}) {
       for (const int first : {subnormal, n / 3, n / 2, n - 1}) {
         SCOPED_TRACE(testing::Message() << "method " << method << ", first portion " << first);
         Task<T> task(data.p);

@@ -359,7 +359,7 @@ TYPED_TEST(Missing, DataFarFromTheDefaultStartSpreadAsTheObservedOnes) {
   const struct {
     double mean, deviation;
     int observedEvery;
-  } cases[] = {{1e-9, 1e-10, 2}, {1.7e9, byPrecision<T>(10.0, 1e3), 4}};
+  } cases[] = {{1e-9, 1e-10, 2}, {0, 0.01, 2}, {1.7e9, byPrecision<T>(10.0, 1e3), 4}};
   for (const auto& c : cases) {
     Table<T> table = tableOf<T>(200, [&](int i) {
       return std::array{c.mean + c.deviation * normalScore(2, i),
@@ -373,6 +373,22 @@ TYPED_TEST(Missing, DataFarFromTheDefaultStartSpreadAsTheObservedOnes) {
     const Spread imputed(call.simulations);
     EXPECT_NEAR(imputed.mean, c.mean, 0.5 * c.deviation);
     EXPECT_NEAR(std::sqrt(imputed.variance), c.deviation, 0.3 * c.deviation);
+
+    // A chain of one iteration shows where EM has ended. A start that the caller gives is kept.
+    const auto firstImputation = [&](const std::vector<T>& start) {
+      Call<T> brief(table, 1, 1);
+      if (!start.empty()) brief.setStart(start);
+      EXPECT_EQ(brief.go(), 0);
+      return brief.simulations;
+    };
+    const Spread x(table.valuesOf(0)), y(table.valuesOf(1), 0, c.observedEvery);
+    const std::vector<T> byDefault = firstImputation({});
+    const std::vector<T> fromObserved =
+        firstImputation({T(x.mean), T(y.mean), T(x.variance), 0, T(y.variance)});
+    for (std::size_t k = 0; k < byDefault.size(); ++k) {
+      ASSERT_NEAR(byDefault[k], fromObserved[k], 1e-4 * c.deviation) << "mean " << c.mean;
+    }
+    EXPECT_GT(Spread(firstImputation({0, 0, 1, 0, 1})).variance, 4 * y.variance);
   }
 }
 

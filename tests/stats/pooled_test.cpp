@@ -168,12 +168,14 @@ TYPED_TEST(Pooled, BothWaysOfSummingAgreeWithTheDefinition) {
 TYPED_TEST(Pooled, ALargeMeanLeavesTheVariance) {
   using T = TypeParam;
   const T big = byPrecision<T>(1e9, 1e7);
+  const auto milliseconds = [](int i) { return std::array{1.7e9 + i % 7 / 1000.0}; };
   const struct {
     Table<T> table;
     int groupCount;
     double epsilons = 1;
   } cases[] = {{tableOf<T>(1000, [](int i) { return std::array{i % 2 ? 999.0 : 1001.0}; }), 1},
                {tableOf<T>(600, [](int i) { return std::array{1.7e9 + i / 10.0}; }), 2, 40},
+               {tableOf<T>(kFew + 1, milliseconds), 2, byPrecision<T>(1000.0, 1.0)},
                {{1, {big + 2, big + 1, big + 6, big + 3, big + 7}}, 2, 2},
                // A member of little or no weight says nothing about where the others lie.
                {{1, {0, big + 1, big + 2, big + 6}, {0, 1, 1, 1}}, 1, 2},
