@@ -109,11 +109,14 @@ std::int32_t Interpolation<T>::pointAt(T site, std::int32_t cell) const {
     if (site == partition.x[cell - 1]) return cell - 1;
     return cell < nx && site == partition.x[cell] ? cell : -1;
   }
-  const auto from = [&](std::int32_t i) {
+  // The tolerance is absolute: it may span several cells, or be less than the rounding of a point.
+  const auto from = [&](std::int32_t i) -> T {
+    if (site == partition.point(i)) return 0;
     return std::abs(site - static_cast<T>(i) * partition.equalStep - partition.x[0]);
   };
-  if (from(cell - 1) <= kPointTolerance<T>) return cell - 1;
-  return cell < nx && from(cell) < kPointTolerance<T> ? cell : -1;
+  const T before = from(cell - 1), after = cell < nx ? from(cell) : before;
+  if (after < before) return after < kPointTolerance<T> ? cell : -1;
+  return before <= kPointTolerance<T> ? cell - 1 : -1;
 }
 
 // The point whose value a step function has at a site.

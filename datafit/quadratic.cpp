@@ -78,15 +78,16 @@ bool endKnotsFit(const Knots<T>& knots) {
   return !far(first - x.x[0]) && !(far((last - length) - x.x[0]) && far(last - x.last()));
 }
 
-// An inner knot that is a NaN passes, and shows in the coefficients.
+// The midpoint of two neighbouring numbers rounds onto one of them, so midpoints are tested too,
+// where the points ascend. An inner knot that is a NaN passes, and shows in the coefficients.
 template <class T>
 bool knotsFit(const Knots<T>& knots) {
-  if (!knots.given) return true;
   const Partition<T>& x = knots.points;
   for (std::ptrdiff_t i = 1; i < x.n; ++i) {
-    if (x.point(i - 1) >= knots[i] || knots[i] >= x.point(i)) return false;
+    const bool misplaced = x.point(i - 1) >= knots[i] || knots[i] >= x.point(i);
+    if (misplaced && (knots.given || x.step(i - 1) > 0)) return false;
   }
-  return endKnotsFit(knots);
+  return !knots.given || endKnotsFit(knots);
 }
 
 // What the equation of a point takes from the partition and the knots.

@@ -40,15 +40,18 @@ std::int32_t searchMethod(const DFTask& task, DfSearchCallback callback, std::in
 template <class T>
 class Sites {
  public:
-  Sites(const T* sites, std::int64_t count, bool uniform) : sites_(sites), uniform_(uniform) {
+  Sites(const T* sites, std::int64_t count, bool uniform)
+      : sites_(sites), count_(count), uniform_(uniform) {
     if (!uniform || count < 1) return;
     first_ = sites[0];
     const T last = sites[count > 1];
     low_ = std::min(first_, last);
     high_ = std::max(first_, last);
-    step_ = count > 1 ? (last - first_) / static_cast<T>(count - 1) : 0;
+    // Equal ends may be infinite.
+    step_ = last == first_ ? 0 : (last - first_) / static_cast<T>(count - 1);
   }
 
+  std::int64_t count() const { return count_; }
   bool ascend() const { return uniform_ && step_ >= 0; }
 
   // n of them from a place on. The buffer has room for n.
@@ -66,6 +69,7 @@ class Sites {
 
  private:
   const T* sites_;
+  std::int64_t count_;
   bool uniform_;
   T first_ = 0, step_ = 0, low_ = 0, high_ = 0;
 };
@@ -93,7 +97,7 @@ struct CellSearch {
 
   CellSearch(std::int32_t method, const DFTask& task, const Sites<T>& sites,
              DfSearchCallback callback, void* params)
-      : method(method == DfSearchHybrid && sites.ascend() ? DfSearchSorted : method),
+      : method(fittedTo(sites, method)),
         nx(static_cast<std::int32_t>(task.pointCount)),
         x(static_cast<const T*>(task.partition)),
         callback(callback),
@@ -124,35 +128,67 @@ struct CellSearch {
 
  private:
   static constexpr int kAtOnce = 8;  // sites that halve side by side
+  static constexpr int kGroups = 8, kLeastGrouped = kGroups * kAtOnce;
+  // Halving the whole partition always begins with the same points, which stay in the cache. A
+  // group of more cells than these loses more by missing them than it saves.
+  static constexpr std::int32_t kWidestGroup = 4096;
 
-  std::int32_t uniformCell(T s, T right) const;
-  std::int32_t quasiUniformCell(T s) const;
+  // Evenly spaced sites are sorted without a hint; too few sites for groups gain nothing from one.
+  static std::int32_t fittedTo(const Sites<T>& sites, std::int32_t method) {
+    if (method != DfSearchHybrid && method != DfSearchSorted) return method;
+    const bool sorted = method == DfSearchSorted || sites.ascend();
+    return sorted && sites.count() >= kLeastGrouped ? DfSearchSorted : DfSearchHybrid;
+  }
+
+  Integers uniformCells(Register<T> s, T left, T right) const;
+  template <class Cell>
+  void findUniform(std::ptrdiff_t n, const T* sites, Cell* cells, T right) const;
+  std::int32_t quasiUniformCell(T s, std::int32_t cell) const;
   template <int kSites, class Cell>
   void halve(const T* sites, Cell* cells, std::int32_t low, std::int32_t high) const;
   template <class Cell>
   void findBetween(std::ptrdiff_t n, const T* sites, Cell* cells, std::int32_t low,
                    std::int32_t high) const;
   template <class Cell>
+  void findInGroups(std::ptrdiff_t n, const T* sites, Cell* cells) const;
+  template <class Cell>
   void findSorted(std::ptrdiff_t n, const T* sites, std::int32_t& running, Cell* cells) const;
   std::int64_t corrected(T s, std::int64_t cell) const;
 };
 
+// This is written for a register, because the compiler vectorises a plain loop by converting before
+// it clamps. A far site would then raise invalid, which a caller may have unmasked.
 template <class T>
-inline std::int32_t CellSearch<T>::uniformCell(T s, T right) const {
-  const T limit = static_cast<T>(nx - 1);
-  T steps = (s - x[0]) / step;
-  steps = steps > 0 ? steps : 0;  // a NaN too
-  // A float may round the limit, even up to a number that is no 32-bit integer.
-  const bool inside = steps < limit;
-  std::int32_t cell = static_cast<std::int32_t>(inside ? steps : 0) + (inside ? 1 : nx);
-  cell = s == right ? nx - 1 : cell;
-  return s >= x[0] ? cell : 0;
+inline Integers CellSearch<T>::uniformCells(Register<T> s, T left, T right) const {
+  // A float may round nx - 1, even up to a number that is no 32-bit integer.
+  constexpr bool kRounds = sizeof(T) == sizeof(float);
+  const T limit = static_cast<T>(kRounds ? std::min(nx - 1, INT32_MAX - 127) : nx - 1);
+  const Register<T> steps = clamped((s - left) / step, 0, limit);
+  Integers cells = truncated(steps) + 1;
+  if constexpr (kRounds) cells = steps < limit ? cells : nx;
+  const Integers onEnd = maskOf(s == right);
+  cells = (cells & ~onEnd) | (onEnd & (nx - 1));
+  return cells & maskOf(s >= left);
 }
 
 template <class T>
-inline std::int32_t CellSearch<T>::quasiUniformCell(T s) const {
+template <class Cell>
+inline void CellSearch<T>::findUniform(std::ptrdiff_t n, const T* sites, Cell* cells,
+                                       T right) const {
+  const T left = x[0];
+  std::ptrdiff_t i = 0;
+#pragma GCC unroll 2
+  for (; i + kPerRegister<T> <= n; i += kPerRegister<T>) {
+    const Integers found = uniformCells(loadRegister(sites + i), left, right);
+    storeIntegers<kPerRegister<T>>(found, cells + i);
+  }
+  for (; i < n; ++i) cells[i] = uniformCells(filledWith(sites[i]), left, right)[0];
+}
+
+// Walks from the cell that equal steps would give to the true one.
+template <class T>
+inline std::int32_t CellSearch<T>::quasiUniformCell(T s, std::int32_t cell) const {
   const T last = x[nx - 1];
-  std::int32_t cell = uniformCell(s, last);
   while (cell < nx && s >= x[cell]) ++cell;
   while (cell > 0 && s < x[cell - 1]) --cell;
   return s == last ? nx - 1 : cell;
@@ -199,20 +235,28 @@ inline void CellSearch<T>::findBetween(std::ptrdiff_t n, const T* sites, Cell* c
 // mispredicted branch for each.
 template <class T>
 template <class Cell>
+inline void CellSearch<T>::findInGroups(std::ptrdiff_t n, const T* sites, Cell* cells) const {
+  const std::ptrdiff_t size = n / kLeastGrouped * kAtOnce;
+  T marks[kGroups + 1];
+  std::int32_t bounds[kGroups + 1];
+  for (int g = 0; g < kGroups; ++g) marks[g] = sites[g * size];
+  marks[kGroups] = sites[n - 1];
+  halve<kGroups + 1>(marks, bounds, 0, nx);
+  for (int g = 0; g < kGroups; ++g) {
+    const std::ptrdiff_t from = g * size, count = g + 1 < kGroups ? size : n - from;
+    const bool wide = bounds[g + 1] - bounds[g] > kWidestGroup;
+    findBetween(count, sites + from, cells + from, wide ? 0 : bounds[g], wide ? nx : bounds[g + 1]);
+  }
+}
+
+template <class T>
+template <class Cell>
 inline void CellSearch<T>::findSorted(std::ptrdiff_t n, const T* sites, std::int32_t& running,
                                       Cell* cells) const {
-  constexpr int kGroups = 8;
   const bool ordered = ascends(sites, n);
-  if (const std::ptrdiff_t size = n / (kGroups * kAtOnce) * kAtOnce; ordered && size > 0) {
-    T marks[kGroups + 1];
-    std::int32_t bounds[kGroups + 1];
-    for (int g = 0; g < kGroups; ++g) marks[g] = sites[g * size];
-    marks[kGroups] = sites[n - 1];
-    halve<kGroups + 1>(marks, bounds, 0, nx);
-    for (int g = 0; g < kGroups; ++g) {
-      const std::ptrdiff_t from = g * size, count = g + 1 < kGroups ? size : n - from;
-      findBetween(count, sites + from, cells + from, bounds[g], bounds[g + 1]);
-    }
+  // Where the groups may turn out too wide, the search for their bounds must be a small share.
+  if (ordered && n >= (nx > kWidestGroup ? 2 : 1) * kLeastGrouped) {
+    findInGroups(n, sites, cells);
   } else {
     findBetween(n, sites, cells, 0, nx);
   }
@@ -232,7 +276,7 @@ inline void CellSearch<T>::findSorted(std::ptrdiff_t n, const T* sites, std::int
 // The caller's cell is kept when s lies in it or at its right end.
 template <class T>
 inline std::int64_t CellSearch<T>::corrected(T s, std::int64_t cell) const {
-  if (method == DfSearchUserUniform) return uniformCell(s, x[1]);
+  if (method == DfSearchUserUniform) return uniformCells(filledWith(s), x[0], x[1])[0];
   cell = std::max<std::int64_t>(cell, 0);
   const bool holds = cell < nx && s <= x[cell] && (cell == 0 || s >= x[cell - 1]);
   if (!holds) halve<1>(&s, &cell, 0, nx);
@@ -243,13 +287,15 @@ template <class T>
 template <class Cell>
 void CellSearch<T>::find(std::ptrdiff_t n, const T* sites, std::int32_t& lastCell,
                          Cell* cells) const {
+  if (n < 1) return;                // there may be no partition then
   const CellSearch search = *this;  // nothing that is written can change it
   switch (method) {
     case DfSearchUniform:
-      for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.uniformCell(sites[i], search.x[1]);
+      search.findUniform(n, sites, cells, x[1]);
       break;
     case DfSearchQuasiUniform:
-      for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.quasiUniformCell(sites[i]);
+      search.findUniform(n, sites, cells, x[nx - 1]);
+      for (std::ptrdiff_t i = 0; i < n; ++i) cells[i] = search.quasiUniformCell(sites[i], cells[i]);
       break;
     case DfSearchSorted: {
       constexpr std::ptrdiff_t kRun = 256;

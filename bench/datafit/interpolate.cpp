@@ -64,7 +64,7 @@ void addAll(const std::string& type) {
   add<T>(type + "/uniform/ours", sorted, ours(DfSitesUniform));
 
   // What it gains to say that sorted sites are sorted.
-  for (const int points : {1000, 10000, 100000}) {
+  for (const int points : {1000, 10000, 100000, 1000000}) {
     const Shape shape = {points, 2048, true};
     const std::string name = type + "/points" + std::to_string(points);
     add<T>(name + "/interpolate/hint", shape, ours(DfSitesSorted));

@@ -13,7 +13,9 @@
  *
  * A task describes arrays that stay the caller's: the partition x[0] < x[1] < ..., the values of
  * the functions at these points, and the coefficients of their splines. It must not change while a
- * computation reads it. Names with d work on double, those with s on float.
+ * computation reads it. Names with d work on double, those with s on float. In float, subtract an
+ * origin from points that lie far from 0, and give cubic splines steps between about 1e-12 and 1e13
+ * for values near 1. Beyond that their coefficients overflow or underflow, so change the unit of x.
  *
  * Functions return a status: 0, a negative DfStatus..., or what a callback returned. */
 #ifndef RUD_DATAFIT_H
@@ -91,6 +93,9 @@ enum {
   DfOrderCubic = 4
 };
 
+/* A look-up wants sites that are exactly points. On a uniform partition point i is computed as
+ * i * step + x[0], and a site between the ends may also be up to 2^-40 away from it, in a float
+ * task 2^-12. If that holds for several points, the nearest counts. */
 enum {
   DfTypeDefault = 0, /* 2 to 5 are further cubic splines */
   DfTypeSubbotin = 1,
@@ -107,7 +112,11 @@ enum {
  *                                                 the others have equal steps between
  *
  * For knots midway between the points, describe the spline without inner conditions, then set
- * DfParamInnerCondType to DfInnerCondKnotsBit with rud_df_kernel_iEditVal. */
+ * DfParamInnerCondType to DfInnerCondKnotsBit with rud_df_kernel_iEditVal.
+ *
+ * A knot out of place gives DfStatusNullInnerCond, and no coefficient is written. So do two points
+ * that are neighbouring floating-point numbers, like 0.3 and 0.1 + 0.2, since no knot fits between
+ * them. Drop one of the two. */
 enum {
   DfInnerCondVariantBit = 4, /* means nothing without the other */
   DfInnerCondKnotsBit = 8
@@ -117,7 +126,8 @@ enum {
  * and one for the right end. The same values serve all functions.
  *
  * Periodic natural, Akima and Bessel splines read no boundaryCond; with the types 0 and 3 they
- * still refuse a null one. */
+ * still refuse a null one. Periodic data must end on exactly their first value. The computed sine
+ * of 2 pi is not 0, so copy the first value into the last. */
 enum {
   DfBoundaryNone = 0,
   DfBoundaryNotAKnot = 1,
@@ -209,7 +219,11 @@ RUD_DF_SPLINE(Linear)
 /* With a continuous slope. DfTypeDefault: a parabola on each cell; its one condition is
  * DfBoundaryQuadEndValue, and an error in that value runs through all cells without fading.
  * DfTypeSubbotin: a parabola around each point, from knot to knot; it needs DfInnerCondKnotsBit and
- * a first or second derivative at each end. */
+ * a first or second derivative at each end.
+ *
+ * In both, a cell r times shorter than its neighbours makes the rounding errors of the values r
+ * times larger: merge points that nearly coincide, or take a cubic spline. On a uniform partition
+ * Subbotin's slopes lose digits if the step is small beside the points: subtract an origin. */
 RUD_DF_SPLINE(Quadratic)
 /* The classic cubic spline, with continuous first and second derivatives. DfBoundaryNotAKnot needs
  * 3 points, and makes a parabola of just 3. Periodic: from 4 points on, a function that doesn't end
@@ -221,7 +235,11 @@ RUD_DF_SPLINE(DefaultCubic)
 /* From the first derivatives there. Periodic: that at both ends is boundaryCond[0]. */
 RUD_DF_SPLINE(HermiteCubic)
 /* From 5 points on; the only one that takes DfBoundaryNone. A jump between level stretches of three
- * points or more stays within its cell; a shorter stretch may swing. */
+ * points or more stays within its cell; a shorter stretch may swing.
+ *
+ * The result depends on the units. Where the slopes of neighbouring cells differ by less than
+ * 1e-10, in float 1e-6, the spline takes their plain mean and overshoots at a jump. Rescale x or y
+ * so that the slopes are near 1: count time in days, say, not in nanoseconds. */
 RUD_DF_SPLINE(AkimaCubic)
 /* From 4 points on. The slope at a point is that of the parabola through it and its neighbours. */
 RUD_DF_SPLINE(BesselCubic)
@@ -229,8 +247,11 @@ RUD_DF_SPLINE(BesselCubic)
 /* ---- Cells ----------------------------------------------------------------------------------- */
 
 /* The cell of a site s: 0 below x[0], i where x[i - 1] <= s < x[i], nx - 1 at x[nx - 1], nx above
- * it. A NaN gets any of these. */
+ * it. A NaN gets any of these, and may raise the floating-point exception "invalid"; the search for
+ * an infinite or distant site does not. */
 
+/* With DfSitesUniform even the last site is computed, and rounding may leave it short of the given
+ * one. List the sites if it has to be exact, as for a step function that jumps there. */
 enum {
   DfSitesUniform = 4, /* equal steps; the array holds the first and the last site alone */
   DfSitesSorted = 64  /* in ascending order */
@@ -355,9 +376,10 @@ typedef int32_t (*DfIntegCallback)(const int64_t* count, const int64_t* lowerCel
  * were finished keep their integrals.
  *
  * Short intervals lose digits: the error is about the integrand times one unit in the last place of
- * the largest of the limits, the point at which their cell starts and, in a uniform partition,
- * x[0]. In single precision, [1, 1.001] in a cell from -1000 to 1000 comes out 2 % low. method is
- * not read. */
+ * the largest of the limits, the two ends of their cell and, in a uniform partition, x[0]. In
+ * single precision, [1, 1.001] in a cell from -1000 to 1000 comes out 2 % low.
+ *
+ * method is not read. */
 RUD_API int32_t rud_df_kernel_dDFIntegrate1D(const DFTask* task, int64_t method, int64_t limitCount,
                                              const double* leftLimits, int64_t leftLimitHint,
                                              const double* rightLimits, int64_t rightLimitHint,

@@ -7,6 +7,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <numeric>
 #include <random>
 
 #include "core/memory.h"
@@ -309,8 +310,9 @@ TYPED_TEST(Integrate, RoundingAtTheEndOfAUniformPartition) {
     return 0;
   };
   for (int n = 2; n < 200; ++n) {
-    for (const T end : {T(1), T(11.3)}) {
-      Task<T> task({0, end}, std::vector<T>(n, 1), 4, n);
+    for (const auto& [start, end] : {std::pair<T, T>{0, 1}, {0, 11.3}, {-11.3, 1}}) {
+      const T length = end - start;
+      Task<T> task({start, end}, std::vector<T>(n, 1), 4, n);
       task.describe(0, DfTypeStepRightContinuous);
       const T before = std::nextafter(end, T(0)), after = std::nextafter(end, this->kInf);
       const std::vector<T> a = {before, end, end, before, after},
@@ -318,10 +320,10 @@ TYPED_TEST(Integrate, RoundingAtTheEndOfAUniformPartition) {
       for (const auto& request :
            {Request<T>{}, {.below = width}, {.above = width, .inside = width}}) {
         for (const T result : request(task, a, b))
-          ASSERT_NEAR(result, 0, 4 * end * this->kEpsilon) << n;
+          ASSERT_NEAR(result, 0, 4 * length * this->kEpsilon) << n;
       }
-      EXPECT_NEAR(Request<T>{.above = neverCalled<T>}(task, {0}, {end})[0], end,
-                  n * end * this->kEpsilon);
+      EXPECT_NEAR(Request<T>{.above = neverCalled<T>}(task, {start}, {end})[0], length,
+                  n * length * this->kEpsilon);
     }
   }
 }
@@ -349,6 +351,11 @@ TEST(Integrate, LongSumsOfFloatsDontDrift) {
       EXPECT_NEAR(request(task, {0}, {1})[0], 1, 3e-7) << kind.name;
     }
   }
+  // Up to 4096 whole pieces between the first and the last are still summed in float.
+  Task<float> steps({0, 4098}, std::vector(4099, 0.1f), 4, 4099);
+  steps.describe(0, DfTypeStepRightContinuous);
+  EXPECT_EQ(Request<float>{}(steps, {0}, {4098})[0],
+            std::accumulate(steps.y.begin() + 1, steps.y.end(), 0.f));
 }
 
 TYPED_TEST(Integrate, NaNLimitsSpoilTheirOwnIntervalAlone) {
@@ -463,11 +470,15 @@ TYPED_TEST(Integrate, CallbacksEndTheComputation) {
       EXPECT_EQ(std::size_t(std::ranges::count(results, -77)), 3 * c.untouched) << c.at;
     }
   }
-  const DfSearchCallback failing = [](const std::int64_t* n, const void*, std::int64_t*,
-                                      std::int32_t*, void*) { return *n < 128 ? -5 : 0; };
-  std::vector<T> at(130), results;
-  EXPECT_EQ(Request<T>{.search = failing}.run(*task, at, at, results), -5);
-  EXPECT_EQ(std::ranges::count(results, -77), 3 * 2);
+  const DfSearchCallback failing = [](const std::int64_t* n, const void* limits, std::int64_t*,
+                                      std::int32_t*, void*) {
+    return *n < 128 && *static_cast<const T*>(limits) == 0 ? -5 : 0;
+  };
+  std::vector<T> zeros(130), ones(130, 1), results;
+  for (const auto& [a, b] : {std::pair{zeros, ones}, {ones, zeros}}) {
+    EXPECT_EQ(Request<T>{.search = failing}.run(*task, a, b, results), -5) << "from " << a[0];
+    EXPECT_EQ(std::ranges::count(results, -77), 3 * 2) << "from " << a[0];
+  }
   EXPECT_EQ(Request<T>{.search = failing}.run(*task, {}, {}, results), DfStatusOk) << "no search";
 }
 
@@ -519,7 +530,10 @@ TYPED_TEST(Integrate, LimitsBetweenTwoEnds) {
                           right = {.rightHint = DfSitesUniform + DfSitesSorted};
   EXPECT_EQ(left(*task, {-2, 2}, down), plain(*task, up, down));
   EXPECT_EQ(right(*task, up, {2, -2}), plain(*task, up, down));
+  EXPECT_EQ(Request<T>{.leftHint = DfSitesSorted}(*task, up, down), plain(*task, up, down));
   EXPECT_EQ(left(*task, {0.5}, {1}), plain(*task, {0.5}, {1})) << "one limit has no second end";
+  const T far = -this->kInf;
+  EXPECT_EQ(left(*task, {far, far}, up), plain(*task, std::vector(257, far), up));
 }
 
 TYPED_TEST(Integrate, RequestsAreCheckedInOrder) {

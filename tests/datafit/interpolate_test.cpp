@@ -450,6 +450,29 @@ TYPED_TEST(Interpolate, StepsOfAUniformPartitionLieOnItsPoints) {
   }
 }
 
+TYPED_TEST(Interpolate, LookUpFindsEveryPointOfAUniformPartition) {
+  using T = TypeParam;
+  const struct {
+    T first, last;
+    int n;
+  } cases[] = {
+      {0, 1, 4200},         // in float, the step is below the tolerance
+      {0, 1e-9, 10001},     // in double too
+      {100.1, 20000, 200},  // points are rounded by more than the tolerance
+  };
+  for (const auto& c : cases) {
+    std::vector<T> x(c.n), y(c.n);
+    for (int i = 0; i < c.n; ++i) {
+      x[i] = i * ((c.last - c.first) / (c.n - 1)) + c.first;
+      y[i] = i;
+    }
+    Task<T> task({c.first, c.last}, y, 4, c.n);
+    task.describe(0, DfTypeLookup);
+    EXPECT_EQ(Request<T>{}(task, x), y) << c.last;
+    EXPECT_EQ((Request<T>{.siteHint = DfSitesUniform}(task, task.x, c.n)), y) << c.last;
+  }
+}
+
 TYPED_TEST(Interpolate, SitesBetweenTwoEnds) {
   using T = TypeParam;
   Task<T> task({0, 1, 2, 4}, std::vector<T>(4));

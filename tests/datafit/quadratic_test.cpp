@@ -67,6 +67,7 @@ TYPED_TEST(Quadratic, SubbotinPiecesAreAsWorkedByHand) {
     std::vector<T> x, y, knots;
     T second;
     std::vector<double> seventeenths;
+    std::vector<float> bits = {};  // the curvatures as the defining formulas round them in float
   } cases[] = {
       {{0, 1, 2, 3, 4},
        {0, 1, 0, 1, 0},
@@ -74,6 +75,12 @@ TYPED_TEST(Quadratic, SubbotinPiecesAreAsWorkedByHand) {
        0,
        {0, 24, 0, 17, -4, -28, 0, 0, 32, 17, 4, -28, 0, -24, 0}},
       {{0, 2}, {1, 9}, {0, 0.5, 2}, 2, {17, 2 * 17, 17, 9 * 17, 6 * 17, 17}},
+      {{0, 1, 2, 3, 4},
+       {0, 0, 1, 1, 2},
+       {},
+       0,
+       {0, -3.5, 0, 0, 10.5, 14, 17, 8.5, -16, 17, 6.5, 14, 34, 20.5, 0},
+       {0x1p-25, 0x1.a5a5a4p-1, -0x1.e1e1e4p-1, 0x1.a5a5a4p-1, -0x1p-23}},
   };
   for (const auto& c : cases) {
     Task<T> task(c.x, c.y);
@@ -81,6 +88,9 @@ TYPED_TEST(Quadratic, SubbotinPiecesAreAsWorkedByHand) {
     for (std::size_t i = 0; i < task.coeffs.size(); ++i) {
       EXPECT_NEAR(task.coeffs[i], c.seventeenths[i] / 17, 8 * std::numeric_limits<T>::epsilon())
           << "case " << &c - cases << ", coefficient " << i;
+    }
+    for (std::size_t i = 0; sizeof(T) == sizeof(float) && i < c.bits.size(); ++i) {
+      EXPECT_EQ(task.coeffs[3 * i + 2], c.bits[i]) << "case " << &c - cases << ", piece " << i;
     }
   }
 }
@@ -154,6 +164,29 @@ TYPED_TEST(Quadratic, KnotsOutOfPlaceAreRefused) {
                 passes ? DfStatusOk : DfStatusNullInnerCond);
       EXPECT_EQ(isUntouched(task), !passes);
     }
+  }
+}
+
+// No number lies between two neighbouring ones. Points that coincide or descend go unchecked.
+TYPED_TEST(Quadratic, MidpointsThatRoundOntoAPointAreRefused) {
+  using T = TypeParam;
+  constexpr T kUlp = std::numeric_limits<T>::epsilon();
+  const struct {
+    std::vector<T> x;  // five points, or the ends of a uniform partition
+    std::int32_t status;
+  } cases[] = {
+      {{0, 1, 1 + kUlp, 2, 3}, DfStatusNullInnerCond},
+      {{-1, 0, 1, 1.5 - kUlp, 1.5}, DfStatusNullInnerCond},
+      {{0, 1, 1 + 2 * kUlp, 2, 3}, DfStatusOk},
+      {{0, 1, 1, 2, 3}, DfStatusOk},
+      {{1, 1 + 4 * kUlp}, DfStatusNullInnerCond},
+      {{1, 1 + 8 * kUlp}, DfStatusOk},
+      {{4, 0}, DfStatusOk},
+  };
+  for (const auto& c : cases) {
+    Task<T> task(c.x, {1, 2, 0, 3, 2}, c.x.size() == 2 ? DfPartitionUniform : 0, 5);
+    EXPECT_EQ(buildSubbotin<T>(task, 48, {1, 2}), c.status) << "case " << &c - cases;
+    EXPECT_EQ(isUntouched(task), c.status != DfStatusOk) << "case " << &c - cases;
   }
 }
 

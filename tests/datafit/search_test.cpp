@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -254,10 +255,36 @@ std::int32_t searchAll(const Task<T>& task, const std::vector<T>& at, std::int64
                                 threads);
 }
 
+// A caller may have it unmasked.
+TYPED_TEST(Search, FarSitesRaiseNoInvalidOperation) {
+  using T = TypeParam;
+  constexpr T kInf = Drawing<T>::kInf;
+  const struct {
+    T site;
+    std::int32_t cell;
+  } cases[] = {{3e9, 2}, {kInf, 2}, {-3e9, 0}, {-kInf, 0}};
+  for (const auto& c : cases) {
+    for (const std::int64_t partitionHint : {0, 2, 4}) {
+      for (const std::int64_t siteHint : {0, int{DfSitesUniform}}) {
+        SCOPED_TRACE(testing::Message()
+                     << c.site << ", hints " << partitionHint << ", " << siteHint);
+        const Task<T> task({0, 1}, {0, 0}, partitionHint);
+        std::vector<std::int32_t> cells(11);
+        std::feclearexcept(FE_INVALID);
+        searchAll<T>(task, std::vector(11, c.site), siteHint, nullptr, cells.data());
+        EXPECT_FALSE(std::fetestexcept(FE_INVALID));
+        EXPECT_EQ(cells, std::vector(11, c.cell));
+      }
+    }
+  }
+}
+
+// In the largest partition, sorted sites lie close together at first and far apart later.
 TYPED_TEST(Search, ThreadsFindWhatOneThreadFinds) {
   using T = TypeParam;
-  for (const int n : {50, 500}) {
-    std::vector<T> x = this->partition(n), at = this->draw(20000, x[0], x[n - 1]);
+  for (const int n : {50, 500, 200000}) {
+    std::vector<T> x = this->partition(n), at = this->draw(20000, x[0], x[std::min(n - 1, 9999)]);
+    std::ranges::copy(this->draw(300, x[0], x[n - 1]), at.begin());
     for (const std::int64_t hint : {0, int{DfSitesSorted}}) {
       if (hint) std::sort(at.begin(), at.end());
       for (const std::int64_t partitionHint : {0, 2, 4}) {
@@ -389,6 +416,7 @@ TYPED_TEST(Search, MissingArraysAreRefused) {
       {E::DFUniUserDefSearch1D, 3, x, 0, DfStatusNullOutput},
       {E::DFHybridSearch1D, 3, nullptr, 1, DfStatusNullPartition},
       {E::DFQuasiUniformSearch1D, 0, x, 1, DfStatusBadPointCount},
+      {E::DFUniformSearch1D, 0, nullptr, 0, DfStatusOk},
   };
   for (const auto& c : singles) {
     std::int32_t flags[1];

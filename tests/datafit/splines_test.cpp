@@ -280,6 +280,8 @@ TYPED_TEST(Splines, NaturalSlopesAreAsWorkedByHand) {
     std::int64_t hint, code;
     std::int32_t status;
     std::vector<double> slopes;  // of the last function
+    std::vector<T> given = {0, 27};
+    std::vector<float> bits = {};  // the first slopes as the defining formulas round them in float
   } cases[] = {
       {{0, 1, 2, 3}, {0, 2, 16, 54}, 0, 12, DfStatusOk, {0, 4.2, 31.2, 27}},
       {{0, 1, 2}, {0, 1, 4}, 0, 1, DfStatusOk, {0, 2, 4}},
@@ -298,18 +300,33 @@ TYPED_TEST(Splines, NaturalSlopesAreAsWorkedByHand) {
       {{0, 1, 2, 3}, {0, 1, -1, 0, 0, 1, -1, 3}, 0, 64, DfStatusPeriodicMismatch, {4, -2, 1, 4}},
       {{0, 3}, {0, 1, -1, 3}, 4, 64, DfStatusPeriodicMismatch, {1.5, -1.5, 1.5, 1.5}},
       {{0, 2}, {1, 3}, 0, 64, DfStatusOk, {0, 0}},
+      // The solver has nothing to round in the first, and no part in the second.
+      {{0, 2.1},
+       {0, 0, 1.25, 0.3125},
+       4,
+       12,
+       DfStatusOk,
+       {0, 75. / 56, 0, 0},
+       {0, 0},
+       {0, 0x1.56db6cp0}},
+      {{0, 1.2}, {0, 1, 3}, 4, 48, DfStatusOk, {1.1, 2.5, 3.9}, {1, 1}, {0x1.199998p0, 2.5}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const int n = c.slopes.size();
     Task<T> task(c.x, c.y, c.hint, n);
-    task.describe(4, 0, c.code, {0, 27});
+    task.describe(4, 0, c.code, c.given);
     EXPECT_EQ(Entries<T>::DFNaturalCubicSpline1D(task.handle, 0, 0, nullptr), c.status);
-    const std::vector<T> x = c.hint ? std::vector<T>{0, 1, 2, 3} : c.x;
+    std::vector<T> x = c.x;
+    x.resize(n);
+    for (int i = 0; c.hint && i < n; ++i) x[i] = i * (c.x[1] / (n - 1));
     const Built<T> spline(task, task.functions - 1, x, x);
     spline.expectValues();
     for (int i = 0; i < n; ++i) {
       EXPECT_NEAR(spline.at(std::min(i, n - 2), x[i], 1), c.slopes[i], spline.kTolerance / 10) << i;
+    }
+    for (std::size_t i = 0; sizeof(T) == sizeof(float) && i < c.bits.size(); ++i) {
+      EXPECT_EQ(task.coeffs[4 * i + 1], c.bits[i]) << i;
     }
   }
 }
