@@ -491,10 +491,10 @@ enum {
  * one task, and one can move to another task only once its variances are finite.
  *
  * With Running, a constant variable has variance 0, and NaN for its skewness, kurtosis and
- * correlations. The exception is a first weight w that is not a power of two: the mean starts as
- * (w * x) * (1 / w), which may differ from x by a rounding error. The variable then gets a tiny
- * variance, and a meaningless skewness and correlations. With Plain this can happen even without
- * weights. To be safe, find constant variables with Minmax and leave them out.
+ * correlations. That holds without weights, or with weights of 0 and 1. With other weights a mean
+ * starts as (w * x) * (1 / w), which may differ from x by a rounding error. The variable can then
+ * get a tiny variance, and a meaningless skewness and correlations. With Plain this can happen even
+ * without weights. To be safe, find constant variables with Minmax and leave them out.
  *
  * For variances, the sum of the squared weights and the square of the sum of the weights must
  * neither overflow nor underflow. */
@@ -624,10 +624,10 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
  * with one member is undefined (NaN, if its weight is 1). A group that is empty or has only zero
  * weights gets NaNs and is not pooled.
  *
- * Sums are computed in double. For n up to 200000 they are centred on a member of the group, so a
- * large mean costs no accuracy. For larger n they are centred on a running mean, which starts at
- * the group's first member of positive weight. For p > 10 the groups are divided among the threads,
- * and the last bits of the pooled estimates depend on the order in which they finish.
+ * Sums are computed in double and centred on a member of the group, so a large mean costs no
+ * accuracy. For n above 200000, a group's members before its first positive weight are skipped.
+ * For p > 10 the groups are divided among the threads, and the last bits of the pooled estimates
+ * depend on the order in which they finish.
  *
  * Errors: a Null... status for a missing field (NullGroupIndices also for groupSelector), and
  * BadGroupIndices for a negative group number or a selector entry other than 0 and 1. */
@@ -683,7 +683,8 @@ RUD_API int32_t _nepsSSMahDistance(SSTask* task);
  * BadDimension, BadObservationCount, NullObservations, BadStorage, BadMethod, and the errors of
  * TestCovRank and InvCov below, which they call. An observation that contains a NaN or an infinity
  * counts as infinitely far away. A variable that is a linear function of others to 3 digits
- * (double: 8) counts as collinear, and small departures from that relation may go undetected.
+ * (double: 8) counts as collinear. Small departures from that relation may go undetected, and the
+ * inversion may fail, especially in float: leave such variables out.
  *
  * In float, both give wrong results with status 0 once a mean is about 10^5 times the standard
  * deviation. Subtract an approximate mean from such a variable first, or use double. */
@@ -729,7 +730,10 @@ enum {
  * A failure may leave zeros in the output, or the result of an earlier pass.
  *
  * A variable with few distinct values, such as a 0/1 indicator, can be constant within the subset.
- * All observations with another value are then flagged, so leave such variables out. */
+ * All observations with another value are then flagged. If standard deviations also differ by a
+ * factor of 10^9, outliers in the smallest variable go unnoticed. So leave such variables out, and
+ * standardise the others. On heavily tied data use a small alpha: with 0.05 the subset can shrink
+ * to the tied values. */
 RUD_SS_DECLARE(OutliersDetection)
 
 /* A robust mean and covariance, by SsMethodRobustCov: nearly half of the observations may be
@@ -821,8 +825,9 @@ RUD_API double __nepdLGamma(double x);
  *   initialEstimates  Optional: the model that EM starts from; ignored unless its length is L. The
  *                     default is means 0 and the identity matrix. If EM then ends with a variance
  *                     above four times that of the variable's observed values, it runs again from
- *                     the observed means and variances. Your own estimates get no such check: poor
- *                     ones can give imputations that spread too widely, with status 0.
+ *                     the observed means and variances. Your own estimates get no such check, nor
+ *                     does a variable whose observed values are all equal: their imputations can
+ *                     spread too widely, with status 0.
  *   priors            Optional, and ignored if shorter than L + 2: a normal-inverse-Wishart prior.
  *                     It holds p means; their weight, as a number of observations (raised to 0 if
  *                     less); the degrees of freedom (raised to p if less); and the scale matrix,

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cfloat>
+#include <cmath>
 
 #include "core/memory.h"
 #include "stats/method.h"
@@ -27,36 +29,41 @@ std::int32_t meanOf(const T* values, const void* weights, std::int32_t n, T& mea
   return basic(&task, SsEstimateMean, 0, SsMethodPlain, 0, threads.services());
 }
 
-// Summed in float, the mean of 1e6 +- 1 would be off by 30, and every deviation with it.
-double meanInDouble(const float* values, const float* weights, Index n) {
+// The same, summed in double and about an origin.
+template <class T>
+double meanAbout(double origin, const T* values, const T* weights, Index n) {
   double sum = 0, total = 0;
   for (Index i = 0; i < n; ++i) {
     const double w = weights ? weights[i] : 1;
     if (w == 0) continue;
-    sum += w * values[i];
+    sum += w * (values[i] - origin);
     total += w;
   }
-  return total == 0 ? 0 : sum / total;
+  return total == 0 ? origin : origin + sum / total;
 }
 
 template <class T>
 std::int32_t meanDeviation(const SSTask& task, const Variables<T>& data, Index j, bool meansGiven,
                            T* work, T& result, Threads threads) {
-  const T* values = data.of(j);
-  if (data.steps.observation != 1) {
-    data.copy(j, work);
-    values = work;
+  const T* const weights = static_cast<const T*>(task.weights);
+  const T* const values = data.steps.observation == 1 ? data.of(j) : work;
+  if (values == work) data.copy(j, work);
+  const auto deviationFrom = [&](double centre) {
+    absDeviations(values, data.n, centre, work);
+    return meanOf(work, weights, data.n, result, threads);
+  };
+  if (meansGiven) return deviationFrom(static_cast<const T*>(task.mean)[j]);
+
+  // A plain sum is off by up to n roundings: in float, the mean of 1e6 +- 1 by 30. In double it
+  // serves unless that could be a thousandth of the result.
+  T plain = 0;
+  if constexpr (std::is_same_v<T, double>) {
+    if (const auto status = meanOf(values, weights, data.n, plain, threads)) return status;
+    if (const auto status = deviationFrom(plain)) return status;
+    if (!std::isless(result, 1000 * DBL_EPSILON * data.n * std::abs(plain))) return SsStatusOk;
+    if (values == work) data.copy(j, work);
   }
-  double mean;
-  if (meansGiven) {
-    mean = static_cast<const T*>(task.mean)[j];
-  } else if constexpr (std::is_same_v<T, float>) {
-    mean = meanInDouble(values, static_cast<const float*>(task.weights), data.n);
-  } else if (const auto status = meanOf(values, task.weights, data.n, mean, threads)) {
-    return status;
-  }
-  absDeviations(values, data.n, mean, work);
-  return meanOf(work, task.weights, data.n, result, threads);
+  return deviationFrom(meanAbout(plain, values, weights, data.n));
 }
 
 template <class T>

@@ -162,7 +162,7 @@ TYPED_TEST(Outliers, DegenerateSearchesEnd) {
                {table.part(0, 10), 0.001, SsStatusNonPositiveWeightSum, 0},
                {{2, table.x, std::vector<T>(50, 0)}, 0.05, SsStatusNonPositiveWeightSum, 50},
                {{2, std::vector<T>(100, 0)}, 0.05, SsStatusCovNotPositiveDefinite, 40},
-               {{1, {1, 2, 3, 3, 3, 3, 3, 3, 3, 4, 5, 6}}, 0.05, SsStatusNonPositiveWeightSum, 12},
+               {{1, {0, 1, 2, 3, 3, 3, 3, 3, 3, 4, 5, 6}}, 0.05, SsStatusNonPositiveWeightSum, 12},
                {{1, {0, huge, -huge, 2 * huge, -2 * huge, 3 * huge, -3 * huge}},
                 0.05,
                 SsStatusNonPositiveWeightSum,

@@ -290,11 +290,12 @@ TYPED_TEST(AbsDeviations, ALargeMeanCostsNoDigits) {
   // The second mean lies between two floats.
   const std::pair<Table<T>, T> cases[] = {
       {tableOf<T>(4096, [](int i) { return std::array{i % 2 ? 999999.0 : 1000001.0}; }), 1},
-      {{1, {NAN, 1e7, 1e7 + 1}, {0, 3, 1}}, 0.375}};
+      {{1, {NAN, 1e7, 1e7 + 1}, {0, 3, 1}}, 0.375},
+      {{2, std::vector<T>(20000, 1.7e9 + 0.3)}, 0}};
   for (const auto& [table, expected] : cases) {
     DeviationTask<T> set(table);
     ASSERT_EQ(set.compute(SsEstimateMeanAbsDeviation), SsStatusOk);
-    EXPECT_EQ(set.results[1], expected);
+    EXPECT_EQ(set.results[table.p], expected);
   }
 }
 
