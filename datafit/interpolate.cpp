@@ -105,13 +105,11 @@ std::int32_t Interpolation<T>::pointAt(T site, std::int32_t cell) const {
   if (cell == 0 && site == partition.x[0]) return 0;  // a search callback may leave it there
   if (cell < 1 || cell > nx) return -1;
   if (site == partition.last()) return nx - 1;
-  if (!partition.uniform) {
-    if (site == partition.x[cell - 1]) return cell - 1;
-    return cell < nx && site == partition.x[cell] ? cell : -1;
-  }
+  if (site == partition.point(cell - 1)) return cell - 1;
+  if (cell < nx && site == partition.point(cell)) return cell;
+  if (!partition.uniform) return -1;
   // The tolerance is absolute: it may span several cells, or be less than the rounding of a point.
-  const auto from = [&](std::int32_t i) -> T {
-    if (site == partition.point(i)) return 0;
+  const auto from = [&](std::int32_t i) {
     return std::abs(site - static_cast<T>(i) * partition.equalStep - partition.x[0]);
   };
   const T before = from(cell - 1), after = cell < nx ? from(cell) : before;

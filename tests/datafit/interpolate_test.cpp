@@ -452,13 +452,15 @@ TYPED_TEST(Interpolate, StepsOfAUniformPartitionLieOnItsPoints) {
 
 TYPED_TEST(Interpolate, LookUpFindsEveryPointOfAUniformPartition) {
   using T = TypeParam;
+  constexpr T kUlp = std::numeric_limits<T>::epsilon();
   const struct {
     T first, last;
     int n;
   } cases[] = {
-      {0, 1, 4200},         // in float, the step is below the tolerance
-      {0, 1e-9, 10001},     // in double too
-      {100.1, 20000, 200},  // points are rounded by more than the tolerance
+      {0, 1, 4200},                       // in float, the step is below the tolerance
+      {0, 1e-9, 10001},                   // in double too
+      {100.1, 20000, 200},                // points are rounded by more than the tolerance
+      {-1 - kUlp, -1 + 7 * kUlp / 2, 8},  // the distance from a neighbour rounds to 0
   };
   for (const auto& c : cases) {
     std::vector<T> x(c.n), y(c.n);
