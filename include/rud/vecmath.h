@@ -92,7 +92,8 @@ RUD_API const void* _qorSetInterfInputVectorPointer(const void* start);
 /* ---- Mode ------------------------------------------------------------------------------------ */
 
 /* Each thread has its own mode. The initial value comes from the environment variable RUD_QOR_MODE,
- * for example QOR_EP,QOR_ERRMODE_ERRNO, or else is VecModeDefault. */
+ * for example QOR_EP,QOR_ERRMODE_ERRNO, or else is VecModeDefault. The variable replaces the whole
+ * default, so name the error mode too if you want errno to be set. */
 enum {
   VecModeAccuracyMask = 0xF,
   LA = 0x1, /* low accuracy */
