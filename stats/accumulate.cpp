@@ -223,7 +223,7 @@ void weigh(Chunk<T>& chunk, bool weighted, Method method, int level, T* weights)
   const T* earlier = before;
   if (weighted) {
     for (Index i = 0; i < chunk.count; ++i) {
-      const T unit = unitOf(before[i] + given[i]);
+      const T unit = weightUnitOf(before[i] + given[i]);
       scaledBefore[i] = before[i] * unit;
       chunk.scaled[i] = given[i] * unit;
     }
@@ -368,7 +368,7 @@ template <class T>
 void merge(const Job<T>& job, const Accumulators<T>& from, const Accumulators<T>& into) {
   if (from.weights[0] == 0) return;
   // Weights and central sums in this unit.
-  const T unit = unitOf(into.weights[0] + from.weights[0]);
+  const T unit = weightUnitOf(into.weights[0] + from.weights[0]);
   const T a = into.weights[0] * unit, b = from.weights[0] * unit;
   const T r = 1 / (a + b);
   const bool meansDiffer = job.method != Method::givenMeans;

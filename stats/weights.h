@@ -18,7 +18,7 @@ T perWeight(T sum, T weight) {
 // The power of two that brings a sum of weights near 1. In that unit its reciprocal and their
 // powers neither overflow nor underflow, and every rounding is the same as without it.
 template <class T>
-T unitOf(T sum) {
+T weightUnitOf(T sum) {
   constexpr T kLargest = 1 / (2 * std::numeric_limits<T>::min());
   const BitsOf<T> exponent = bits(sum < kLargest ? sum : kLargest) & kInfinityBits<T>;
   return fromBits<T>(bits(2 * kLargest) - exponent);

@@ -253,7 +253,7 @@ void takeIn(const Data<T>& data, Members members, Sums& sums, double* batch) {
     Pair* const left = pairsAt(lefts + i * stride);
     Pair* const right = pairsAt(rights + i * stride);
     if (data.running) {
-      const double unit = unitOf(weight + w), earlier = weight * unit, own = w * unit;
+      const double unit = weightUnitOf(weight + w), earlier = weight * unit, own = w * unit;
       const double share = 1 / (earlier + own), factor = weight * own * share;
       for (Index k = 0; k < stride / 2; ++k) {
         const Pair x = right[k] - centre[k], mean = values[k];

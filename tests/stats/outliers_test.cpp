@@ -107,10 +107,13 @@ TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
       1, {28, 26, 33, 24, 34, -44, 27, 16, 40, -2, 29, 22, 24, 21, 25, 30, 23, 29, 31, 19, 24, 20,
           36, 32, 36, 28, 25, 21,  28, 29, 37, 25, 28, 26, 30, 32, 36, 26, 30, 22, 36, 23, 27, 27,
           28, 27, 31, 27, 26, 33,  26, 32, 32, 24, 39, 28, 24, 25, 32, 25, 29, 27, 28, 29, 16, 23}};
-  // Neither observations without weight nor those that are not finite count towards the half.
-  Table<T> padded = light, wild = light;
+  // Neither observations without weight nor those that are not finite count towards the half. If
+  // they did, the start would take in the 25 wrong values at 60, and these would hide each other.
+  Table<T> wild = light;
+  wild.x.resize(91, 60);
+  Table<T> padded = wild;
   padded.x.resize(200, 999);
-  padded.weights.assign(66, 1);
+  padded.weights.assign(91, 1);
   padded.weights.resize(200, 0);
   for (int i = 0; i < 100; ++i) wild.x.push_back(i % 2 ? INFINITY : -INFINITY);
   const struct {
@@ -118,10 +121,10 @@ TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
     T start, alpha;
     int outliers, tolerance = 0;
   } cases[] = {
-      {heights, SsOutlierInitMedian, 0.05, 120, 15}, {heights, SsOutlierInitMedian, 5e-5, 0},
-      {ratings, SsOutlierInitMedian, 1e-5, 0},       {ratings, SsOutlierInitMean, 1e-5, 0},
-      {light, SsOutlierInitMedian, 0.001, 2},        {light, SsOutlierInitMean, 0.001, 2},
-      {padded, SsOutlierInitMedian, 0.001, 2 + 134}, {wild, SsOutlierInitMedian, 0.001, 2 + 100}};
+      {heights, SsOutlierInitMedian, 0.05, 120, 15},  {heights, SsOutlierInitMedian, 5e-5, 0},
+      {ratings, SsOutlierInitMedian, 1e-5, 0},        {ratings, SsOutlierInitMean, 1e-5, 0},
+      {light, SsOutlierInitMedian, 0.001, 2},         {light, SsOutlierInitMean, 0.001, 2},
+      {padded, SsOutlierInitMedian, 0.001, 27 + 109}, {wild, SsOutlierInitMedian, 0.001, 27 + 100}};
   for (const auto& c : cases) {
     Detection<T> detection(c.table, {c.start, c.alpha, 0});
     EXPECT_EQ(detection(), SsStatusOk) << "case " << &c - cases;
