@@ -18,9 +18,9 @@
 namespace rud {
 namespace {
 
-// All values are taken about a centre, so that a large mean costs no digits. It is the first member
-// with more than this share of the group's largest weight. A lighter one could lie any number of
-// deviations from the mean.
+// All values are taken about a centre, so that a large mean costs no digits. For each variable it
+// is the median of three members: one alone could lie far out. Each has more than this share of the
+// group's largest weight, since lighter ones could lie any number of deviations from the mean.
 constexpr double kLeastCentreWeight = 0x1p-10;
 // Up to so many observations, of all groups together, products are summed about the centre and
 // moved to the mean at the end. Beyond, they are taken about a running mean.
@@ -220,22 +220,32 @@ void addProducts(Index count, Index stride, const double* left, const double* ri
   }
 }
 
-// Before a group's first member.
+// Before a group's first member. batch is room for two rows.
 template <class T>
-void begin(const Data<T>& data, Members& members, Sums& sums) {
-  const auto firstAbove = [&](double least) {
-    return std::ranges::find_if(members, [&](Index i) { return data.weightOf(i) > least; });
+void begin(const Data<T>& data, Members& members, Sums& sums, double* batch) {
+  const auto above = [&](double least) {
+    return [&data, least](Index i) { return data.weightOf(i) > least; };
   };
   // There is no mean to run from before the first positive weight.
-  if (data.running) members = {firstAbove(0), members.end()};
+  if (data.running) members = {std::ranges::find_if(members, above(0)), members.end()};
   double heaviest = 0;
   if (data.weights) {
     for (const Index i : members) heaviest = std::max(heaviest, data.weightOf(i));
   }
-  const auto first = firstAbove(kLeastCentreWeight * heaviest);
+  const auto heavy = above(kLeastCentreWeight * heaviest);
+  const auto first = std::ranges::find_if(members, heavy);
   if (first == members.end()) return;
-  data.fetch(*first, sums.centre);
-  for (double& value : std::span(sums.centre, sums.width)) value = std::isfinite(value) ? value : 0;
+  const auto last = std::find_if(members.rbegin(), members.rend(), heavy).base() - 1;
+  const auto middle = std::find_if(first + (last - first) / 2, last, heavy);
+  double *const one = batch, *const other = batch + sums.stride;
+  data.fetch(*first, one);
+  data.fetch(*last, other);
+  data.fetch(*middle, sums.centre);
+  for (Index a = 0; a < sums.width; ++a) {
+    const auto [least, most] = std::minmax(one[a], other[a]);
+    const double median = std::clamp(sums.centre[a], least, most);
+    sums.centre[a] = std::isfinite(median) ? median : 0;
+  }
 }
 
 // Up to kBatch further members of a group. While the mean runs, it stands in the place of the sums.
@@ -291,7 +301,7 @@ void finish(Sums& sums, bool running) {
 // time. Here the group that lags most takes the next turn. Uses up the lists of members.
 template <class T>
 void sumSideBySide(const Data<T>& data, Index count, Members* members, Sums* sums, double* batch) {
-  for (Index k = 0; k < count; ++k) begin(data, members[k], sums[k]);
+  for (Index k = 0; k < count; ++k) begin(data, members[k], sums[k], batch);
   const auto nextOf = [](Members list) { return list.empty() ? INT32_MAX : list.front(); };
   for (Index asked = 0;;) {
     Members* const list = std::ranges::min_element(members, members + count, {}, nextOf);

@@ -142,6 +142,8 @@ class Sample {
   bool spreadsTooWidely(const Bordered& model) const;
   // Makes it that of uncorrelated variables with the observed means and variances, 1 in place of 0.
   void fitObserved(Bordered& model) const;
+  // Makes it that of the complete observations. False if these are too few, or collinear.
+  bool fitComplete(Bordered& model);
 
   // Improves the model by EM, until no element changes by as much as the accuracy.
   void maximiseLikelihood(Bordered& model, std::int32_t iterations, double accuracy);
@@ -157,7 +159,7 @@ class Sample {
     double mean, variance;
   };
 
-  void sumObserved();
+  void sumObserved(bool completeOnly, Bordered& sums);
   void describeObserved();
   template <class Begin, class Vary>
   std::int32_t complete(const Bordered& model, Begin begin, Vary vary);

@@ -153,7 +153,7 @@ std::int32_t imputeAll(const SSTask& task, std::uint64_t, std::uint32_t method, 
   sample.maximiseLikelihood(model, request.emIterations, request.accuracy);
   // The default start may lie too far from the data for these iterations and this accuracy.
   if (!request.start && sample.spreadsTooWidely(model)) {
-    sample.fitObserved(model);
+    if (!sample.fitComplete(model)) sample.fitObserved(model);
     sample.maximiseLikelihood(model, request.emIterations, request.accuracy);
   }
   T *simulation = request.simulations, *record = request.estimates;

@@ -17,6 +17,18 @@ namespace {
 // A chunk stays in the first cache, unless that would leave it too few observations for a fast
 // matrix product.
 constexpr Index kChunkValues = 2048, kShortestChunk = 32;
+// A smaller share of a variable's observed variance may be a rounding error.
+constexpr double kLeastVarianceShare = 1e-10;
+
+// From the means of all products with i >= j, the constant 1 being variable 0.
+void setMoments(Bordered& model, auto meanProduct) {
+  const double* const means = model[0];
+  model[0][0] = -1;
+  for (Index i = 1; i < model.order(); ++i) {
+    model.setBoth(i, 0, meanProduct(i, 0));
+    for (Index j = 1; j <= i; ++j) model.setBoth(i, j, meanProduct(i, j) - means[i] * means[j]);
+  }
+}
 
 }  // namespace
 
@@ -41,27 +53,31 @@ bool Sample<T>::prepare(const Data<T>& data, Index holes) {
     while (i < data.n && isMissing(data.at(i, j))) ++i;
     centre_[j] = i < data.n ? data.at(i, j) : 0;
   }
-  sumObserved();
+  sumObserved(false, observedSums_);
   describeObserved();
   return true;
 }
 
+// The lower triangle of the sums of products. What is missing counts as 0 or, if only complete
+// observations are wanted, makes the whole observation 0.
 template <class T>
-void Sample<T>::sumObserved() {
+void Sample<T>::sumObserved(bool completeOnly, Bordered& sums) {
   const Index order = data_.p + 1;
   for (Index first = 0, count; first < data_.n; first += count) {
     count = std::min(chunkLength_, data_.n - first);
     double* z = chunk_.get();
     for (Index i = first; i < first + count; ++i) {
+      bool complete = true;
       *z++ = 1;
       for (Index j = 0; j < data_.p; ++j) {
         const T& value = data_.at(i, j);
+        complete &= !isMissing(value);
         *z++ = isMissing(value) ? 0 : value - centre_[j];
       }
+      if (completeOnly && !complete) std::fill(z - order, z, 0.0);
     }
     // Column by column, this is the upper triangle.
-    syrk(Triangle::upper, Op::none, order, count, 1.0, chunk_.get(), order, 1.0, observedSums_[0],
-         order);
+    syrk(Triangle::upper, Op::none, order, count, 1.0, chunk_.get(), order, 1.0, sums[0], order);
   }
 }
 
@@ -98,6 +114,25 @@ void Sample<T>::fitObserved(Bordered& model) const {
     model.setBoth(0, j + 1, observed_[j].mean);
     model[j + 1][j + 1] = observed_[j].variance > 0 ? observed_[j].variance : 1;
   }
+}
+
+template <class T>
+bool Sample<T>::fitComplete(Bordered& model) {
+  const Index p = data_.p, order = p + 1;
+  Bordered& sums = products_;
+  std::fill_n(sums[0], order * order, 0.0);
+  sumObserved(true, sums);
+  const double count = sums[0][0];
+  if (count <= 2 * p) return false;
+  setMoments(model, [&](Index i, Index j) { return sums[i][j] / count; });
+  // EM would never leave a singular start.
+  std::copy_n(model[0], order * order, factor_[0]);
+  if (potrf(Triangle::upper, p, &factor_[1][1], order)) return false;
+  for (Index j = 1; j < order; ++j) {
+    const double own = factor_[j][j] * factor_[j][j];
+    if (!(own > kLeastVarianceShare * observed_[j - 1].variance)) return false;
+  }
+  return true;
 }
 
 // Gathers the members, and gives filled_ the expected values of what they lack.
@@ -154,16 +189,9 @@ std::int32_t Sample<T>::complete(const Bordered& model, Begin begin, Vary vary) 
   }
 
   const double share = 1.0 / data_.n;
-  const auto meanProduct = [&](Index i, Index j) {
+  setMoments(completed_, [&](Index i, Index j) {
     return (observedSums_[i][j] + (filledSums_[i][j] + filledSums_[j][i])) * share;
-  };
-  const double* const means = completed_[0];
-  completed_[0][0] = -1;
-  for (Index i = 1; i < order; ++i) {
-    completed_.setBoth(i, 0, meanProduct(i, 0));
-    for (Index j = 1; j <= i; ++j)
-      completed_.setBoth(i, j, meanProduct(i, j) - means[i] * means[j]);
-  }
+  });
   return SsStatusOk;
 }
 

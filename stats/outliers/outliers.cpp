@@ -109,7 +109,7 @@ class Search {
     const bool cutShort = !(parameters.leastChange <= Parameters<T>().leastChange);
     if (!ended || cutShort || 2 * totalOf(marks_) >= totalOf(weights_)) return first;
     Index size = 0;
-    if (const auto status = startFromHalf(parameters.fromMean, size)) return status;
+    if (const auto status = startFromHalf(size)) return status;
     return size ? grow(size, parameters) : first;
   }
 
@@ -145,10 +145,11 @@ class Search {
     return SsStatusOk;
   }
 
-  // Makes the nearer half of the weight the subset, with its ties, and adds its members to size.
-  // Observations that are not finite don't count. The subset stays if it holds half of the others,
-  // or if half of them coincide: no start is wider then.
-  std::int32_t startFromHalf(bool fromMean, Index& size) {
+  // Makes the half of the weight nearest to the medians the subset, with its ties, and adds its
+  // members to size. Too many outliers would be near the mean. Observations that are not finite
+  // don't count. The subset stays if it holds half of the others, or if half of them coincide: no
+  // start is wider then.
+  std::int32_t startFromHalf(Index& size) {
     const Index n = data_.n;
     const auto distances = Block<T>::take(n), ranked = Block<T>::take(n),
                counted = Block<T>::take(n);
@@ -163,7 +164,6 @@ class Search {
     for (Index i = 0; i < n; ++i) coinciding += distances[i] == 0 ? counted[i] : 0;
     const double half = totalOf(counted.get()) / 2;
     if (!(totalOf(marks_) < half && coinciding < half)) return SsStatusOk;
-    if (const auto status = fromMean ? measureFromCentre(true, keep) : SsStatusOk) return status;
 
     sortWithWeights(ranked.get(), counted.get(), n);
     Index count = 0;

@@ -374,22 +374,63 @@ TYPED_TEST(Missing, DataFarFromTheDefaultStartSpreadAsTheObservedOnes) {
     EXPECT_NEAR(imputed.mean, c.mean, 0.5 * c.deviation);
     EXPECT_NEAR(std::sqrt(imputed.variance), c.deviation, 0.3 * c.deviation);
 
-    // A chain of one iteration shows where EM has ended. A start that the caller gives is kept.
-    const auto firstImputation = [&](const std::vector<T>& start) {
-      Call<T> brief(table, 1, 1);
-      if (!start.empty()) brief.setStart(start);
-      EXPECT_EQ(brief.go(), 0);
-      return brief.simulations;
-    };
-    const Spread x(table.valuesOf(0)), y(table.valuesOf(1), 0, c.observedEvery);
-    const std::vector<T> byDefault = firstImputation({});
-    const std::vector<T> fromObserved =
-        firstImputation({T(x.mean), T(y.mean), T(x.variance), 0, T(y.variance)});
-    for (std::size_t k = 0; k < byDefault.size(); ++k) {
-      ASSERT_NEAR(byDefault[k], fromObserved[k], 1e-4 * c.deviation) << "mean " << c.mean;
-    }
-    EXPECT_GT(Spread(firstImputation({0, 0, 1, 0, 1})).variance, 4 * y.variance);
+    // A start that the caller gives is kept.
+    Call<T> started(table, 1, 1);
+    started.setStart({0, 0, 1, 0, 1});
+    ASSERT_EQ(started.go(), 0);
+    EXPECT_GT(Spread(started.simulations).variance,
+              4 * Spread(table.valuesOf(1), 0, c.observedEvery).variance);
   }
+}
+
+// On this scale EM stops after its first iteration, and a chain of one shows where that was.
+TYPED_TEST(Missing, TheSecondRunStartsFromTheCompleteObservations) {
+  using T = TypeParam;
+  const struct {
+    int complete;
+    double slope, noise;
+    bool usable;
+  } cases[] = {
+      {100, 0.6, 0.8, true}, {5, 0.6, 0.8, true}, {4, 0.6, 0.8, false}, {100, 1, 0, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Table<T> table = tableOf<T>(200, [&](int i) {
+      const double x = normalScore(2, i), y = c.slope * x + c.noise * normalScore(3, i);
+      return std::array{0.001 * x, 0.001 * y};
+    });
+    const Bordered complete = modelOf(table.part(0, c.complete));
+    for (int i = c.complete; i < 200; ++i) table.at(i, i % 2) = kHole<T>;
+    const auto observed = [&](int j) {
+      std::vector<T> values = table.valuesOf(j);
+      std::erase_if(values, [](const T& value) { return isMissing(value); });
+      return Spread(values);
+    };
+    const Spread x = observed(0), y = observed(1);
+    Call<T> byDefault(table, 1, 1), started(table, 1, 1);
+    if (c.usable) {
+      started.setStart({T(complete[0][1]), T(complete[0][2]), T(complete[1][1]), T(complete[1][2]),
+                        T(complete[2][2])});
+    } else {
+      started.setStart({T(x.mean), T(y.mean), T(x.variance), 0, T(y.variance)});
+    }
+    ASSERT_EQ(byDefault.go(), 0);
+    ASSERT_EQ(started.go(), 0);
+    for (std::size_t k = 0; k < started.simulations.size(); ++k) {
+      ASSERT_NEAR(byDefault.simulations[k], started.simulations[k], 1e-6) << k;
+    }
+  }
+}
+
+TYPED_TEST(Missing, GapsThatDependOnAnotherVariableLeaveTheCorrelation) {
+  using T = TypeParam;
+  Table<T> table = tableOf<T>(2000, [](int i) {
+    const double x = normalScore(2, i), y = 0.99 * x + 0.14 * normalScore(3, i);
+    return std::array{0.1 * x, x < 0.84 ? kHole<double> : 0.1 * y};
+  });
+  Call<T> call(table, 1, 30);
+  ASSERT_EQ(call.go(), 0);
+  const Bordered found = modelOf(Table<T>{2, call.x});
+  EXPECT_NEAR(found[1][2] / std::sqrt(found[1][1] * found[2][2]), 0.99, 0.02);
 }
 
 TYPED_TEST(Missing, DrawnMeansKeepTheirSpreadAlongTheChain) {

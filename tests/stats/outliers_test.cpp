@@ -116,6 +116,11 @@ TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
   padded.weights.assign(91, 1);
   padded.weights.resize(200, 0);
   for (int i = 0; i < 100; ++i) wild.x.push_back(i % 2 ? INFINITY : -INFINITY);
+  // Alpha trims the 550 right ones to just under half. The mean lies among those 450 and the rest.
+  const Table<T> shifted = tableOf<T>(1000, [](int i) {
+    const double shift = i < 450 ? 30 : 0;
+    return std::array{shift + normalScore(2, i), shift + normalScore(3, i)};
+  });
   const struct {
     const Table<T>& table;
     T start, alpha;
@@ -124,7 +129,8 @@ TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
       {heights, SsOutlierInitMedian, 0.05, 120, 15},  {heights, SsOutlierInitMedian, 5e-5, 0},
       {ratings, SsOutlierInitMedian, 1e-5, 0},        {ratings, SsOutlierInitMean, 1e-5, 0},
       {light, SsOutlierInitMedian, 0.001, 2},         {light, SsOutlierInitMean, 0.001, 2},
-      {padded, SsOutlierInitMedian, 0.001, 27 + 109}, {wild, SsOutlierInitMedian, 0.001, 27 + 100}};
+      {padded, SsOutlierInitMedian, 0.001, 27 + 109}, {wild, SsOutlierInitMedian, 0.001, 27 + 100},
+      {shifted, SsOutlierInitMean, 0.05, 516, 15}};
   for (const auto& c : cases) {
     Detection<T> detection(c.table, {c.start, c.alpha, 0});
     EXPECT_EQ(detection(), SsStatusOk) << "case " << &c - cases;
