@@ -624,10 +624,10 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
  * with one member is undefined (NaN, if its weight is 1). A group that is empty or has only zero
  * weights gets NaNs and is not pooled.
  *
- * Sums are computed in double and centred on a member of the group, so a large mean costs no
- * accuracy. For n above 200000, a group's members before its first positive weight are skipped.
- * For p > 10 the groups are divided among the threads, and the last bits of the pooled estimates
- * depend on the order in which they finish.
+ * Sums are computed in double and centred on the median of three members of the group, so a large
+ * mean costs no accuracy. For n above 200000, a group's members before its first positive weight
+ * are skipped. For p > 10 the groups are divided among the threads, and the last bits of the pooled
+ * estimates depend on the order in which they finish.
  *
  * Errors: a Null... status for a missing field (NullGroupIndices also for groupSelector), and
  * BadGroupIndices for a negative group number or a selector entry other than 0 and 1. */

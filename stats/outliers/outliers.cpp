@@ -109,7 +109,7 @@ class Search {
     const bool cutShort = !(parameters.leastChange <= Parameters<T>().leastChange);
     if (!ended || cutShort || 2 * totalOf(marks_) >= totalOf(weights_)) return first;
     Index size = 0;
-    if (const auto status = startFromHalf(size)) return status;
+    if (const auto status = startFromHalf(parameters.fromMean, size)) return status;
     return size ? grow(size, parameters) : first;
   }
 
@@ -145,11 +145,32 @@ class Search {
     return SsStatusOk;
   }
 
+  // Squared distances from the centre that don't depend on units: each variable's deviations are
+  // divided by their median. Where that is 0, the variable doesn't count.
+  std::int32_t measureStandardised(const T* weights, T* deviations, T* squares) {
+    const Index n = data_.n, step = data_.steps.observation;
+    std::fill_n(squares, n, T{0});
+    for (Index j = 0; j < data_.p; ++j) {
+      const T* const x = data_.of(j);
+      const T center = ellipsoid_.center()[j];
+      for (Index i = 0; i < n; ++i) deviations[i] = std::abs(x[i * step] - center);
+      const Variables<T> variable = {deviations, 1, n, stepsOf(true, 1, n)};
+      T unit;
+      if (const auto status = weightedQuantilesOf(variable, weights, T{0.5}, &unit)) return status;
+      if (unit == 0) continue;
+      for (Index i = 0; i < n; ++i) {
+        const T d = deviations[i] / unit;
+        squares[i] = infiniteIfNan(squares[i] + d * d);
+      }
+    }
+    return SsStatusOk;
+  }
+
   // Makes the half of the weight nearest to the medians the subset, with its ties, and adds its
-  // members to size. Too many outliers would be near the mean. Observations that are not finite
-  // don't count. The subset stays if it holds half of the others, or if half of them coincide: no
-  // start is wider then.
-  std::int32_t startFromHalf(Index& size) {
+  // members to size. A search from the mean stays independent of units, but the half nearest to the
+  // mean itself could take in outliers. Observations that are not finite don't count. The subset
+  // stays if it holds half of the others, or if half of them coincide: no start is wider then.
+  std::int32_t startFromHalf(bool fromMean, Index& size) {
     const Index n = data_.n;
     const auto distances = Block<T>::take(n), ranked = Block<T>::take(n),
                counted = Block<T>::take(n);
@@ -164,6 +185,11 @@ class Search {
     for (Index i = 0; i < n; ++i) coinciding += distances[i] == 0 ? counted[i] : 0;
     const double half = totalOf(counted.get()) / 2;
     if (!(totalOf(marks_) < half && coinciding < half)) return SsStatusOk;
+    if (fromMean) {
+      const auto status = measureStandardised(counted.get(), ranked.get(), distances.get());
+      if (status) return status;
+      std::copy_n(distances.get(), n, ranked.get());
+    }
 
     sortWithWeights(ranked.get(), counted.get(), n);
     Index count = 0;
