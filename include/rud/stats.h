@@ -624,7 +624,7 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
  * with one member is undefined (NaN, if its weight is 1). A group that is empty or has only zero
  * weights gets NaNs and is not pooled.
  *
- * Sums are computed in double and centred on the median of three members of the group, so a large
+ * Sums are computed in double and centred on members of the group, so a large
  * mean costs no accuracy. For n above 200000, a group's members before its first positive weight
  * are skipped. For p > 10 the groups are divided among the threads, and the last bits of the pooled
  * estimates depend on the order in which they finish.

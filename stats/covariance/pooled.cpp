@@ -18,10 +18,16 @@
 namespace rud {
 namespace {
 
-// All values are taken about a centre, so that a large mean costs no digits. For each variable it
-// is the median of three members: one alone could lie far out. Each has more than this share of the
-// group's largest weight, since lighter ones could lie any number of deviations from the mean.
+// All values are taken about a centre, so that a large mean costs no digits. It is the first member
+// with more than this share of the group's largest weight. A lighter one could lie any number of
+// deviations from the mean.
 constexpr double kLeastCentreWeight = 0x1p-10;
+// A centre far out costs a rounding error for each member. So in a group of more members than this,
+// it is the median of three for each variable.
+constexpr Index kMostForFirstAsCentre = 32;
+// The three are taken at multiples of this part of the group. Values far out, such as -9999, often
+// mark the ends of a series, and a group may consist of several equal ones, but seldom of 11.
+constexpr Index kCentreParts = 11;
 // Up to so many observations, of all groups together, products are summed about the centre and
 // moved to the mean at the end. Beyond, they are taken about a running mean.
 constexpr Index kMostForFixedCentre = 200000;
@@ -235,17 +241,23 @@ void begin(const Data<T>& data, Members& members, Sums& sums, double* batch) {
   const auto heavy = above(kLeastCentreWeight * heaviest);
   const auto first = std::ranges::find_if(members, heavy);
   if (first == members.end()) return;
-  const auto last = std::find_if(members.rbegin(), members.rend(), heavy).base() - 1;
-  const auto middle = std::find_if(first + (last - first) / 2, last, heavy);
-  double *const one = batch, *const other = batch + sums.stride;
-  data.fetch(*first, one);
-  data.fetch(*last, other);
-  data.fetch(*middle, sums.centre);
-  for (Index a = 0; a < sums.width; ++a) {
-    const auto [least, most] = std::minmax(one[a], other[a]);
-    const double median = std::clamp(sums.centre[a], least, most);
-    sums.centre[a] = std::isfinite(median) ? median : 0;
+  data.fetch(*first, sums.centre);
+  if (std::ssize(members) > kMostForFirstAsCentre) {
+    const auto last = std::find_if(members.rbegin(), members.rend(), heavy).base() - 1;
+    const auto fetchAfter = [&](Index parts, double* values) {
+      const auto start = first + (last - first) / kCentreParts * parts;
+      data.fetch(*std::find_if(start, last, heavy), values);
+    };
+    double *const one = batch, *const other = batch + sums.stride;
+    fetchAfter(2, one);
+    fetchAfter(5, sums.centre);
+    fetchAfter(9, other);
+    for (Index a = 0; a < sums.width; ++a) {
+      const auto [least, most] = std::minmax(one[a], other[a]);
+      sums.centre[a] = std::clamp(sums.centre[a], least, most);
+    }
   }
+  for (double& value : std::span(sums.centre, sums.width)) value = std::isfinite(value) ? value : 0;
 }
 
 // Up to kBatch further members of a group. While the mean runs, it stands in the place of the sums.

@@ -169,10 +169,18 @@ TYPED_TEST(Pooled, ALargeMeanLeavesTheVariance) {
   using T = TypeParam;
   const T big = byPrecision<T>(1e9, 1e7);
   const auto milliseconds = [](int i) { return std::array{1.7e9 + i % 7 / 1000.0}; };
-  const auto temperatures = [](int i) { return std::array{i ? 20 + i % 70 / 10.0 : -9999}; };
-  Table<T> lighter = tableOf<T>(kFew + 1, temperatures);
-  lighter.weights.assign(kFew + 1, 1);
-  lighter.weights[0] = 0.001;
+  // Two series of temperatures, with marks at the start of one variable and at the end of the
+  // other.
+  const auto marked = [](int i) {
+    const int k = i % (kFew / 2);
+    const double temperature = 20 + i % 70 / 10.0;
+    return std::array{k == 0 ? -9999 : temperature, k == kFew / 2 - 1 ? -9999 : temperature};
+  };
+  Table<T> light = tableOf<T>(kFew + 1, marked);
+  for (int i = 0; i <= kFew; ++i) {
+    if (i % 2) light.at(i, 0) = -9999;
+    light.weights.push_back(i % 2 ? 1e-9 : 1);
+  }
   const struct {
     Table<T> table;
     int groupCount;
@@ -184,9 +192,8 @@ TYPED_TEST(Pooled, ALargeMeanLeavesTheVariance) {
                // A member of little or no weight says nothing about where the others lie.
                {{1, {0, big + 1, big + 2, big + 6}, {0, 1, 1, 1}}, 1, 2},
                {{1, {big, 1, 2, 6}, {1e-30, 1, 1, 1}}, 1, 2},
-               // Nor does a single one that lies far out.
-               {tableOf<T>(kFew, temperatures), 1, byPrecision<T>(1e4, 1.0)},
-               {lighter, 1, byPrecision<T>(1000.0, 1.0)}};
+               {light, 1, byPrecision<T>(1e4, 1.0)},
+               {tableOf<T>(kFew, marked), 1, byPrecision<T>(1e4, 1.0)}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     Grouping grouping = {{}, std::vector(c.groupCount, 1)};
