@@ -703,10 +703,14 @@ enum {
  * become the new subset. The cutoff is a little above the square root of the 1 - alpha quantile of
  * the chi-square distribution. After at most 200 passes, those outside the subset are outliers.
  *
+ * With 5p clean observations or fewer, the search can miss every outlier with status 0. Then use
+ * RobustCovariance, and flag the observations with a large MahDistance from its estimates.
+ *
  * With tied or rounded values the initial subset can be too narrow to grow. So a search that keeps
- * less than half of the total weight is repeated once, starting from the more central half of the
- * data. It is not repeated if params[2] is above its default, or if half of the observations are
- * identical.
+ * less than half of the total weight is repeated once, starting from the half of the data nearest
+ * to the variables' medians by Euclidean distance. SsOutlierInitMean standardises the variables for
+ * that. The search is not repeated if params[2] is above its default, or if half of the
+ * observations are identical.
  *
  * __nep?SSEditOutDetect takes
  *
@@ -733,7 +737,8 @@ enum {
  * All observations with another value are then flagged. If standard deviations also differ by a
  * factor of 10^9, outliers in the smallest variable go unnoticed. So leave such variables out, and
  * standardise the others. On heavily tied data use a small alpha: with 0.05 the subset can shrink
- * to the tied values. */
+ * to the tied values. The search may fail, or flag over 30 % of clean data with status 0, if a
+ * fifth of the observations are identical (with alpha = 0.05 / n, over a third). */
 RUD_SS_DECLARE(OutliersDetection)
 
 /* A robust mean and covariance, by SsMethodRobustCov: nearly half of the observations may be
@@ -816,7 +821,8 @@ RUD_API double __nepdLGamma(double x);
  * L = p (p + 3) / 2 numbers: the means, then the covariance packed as in SsMatrixStorage2.
  *
  *   params            5 numbers; the counts among them are truncated to integers.
- *                       0  the iteration limit of EM; 50 if below 1
+ *                       0  the iteration limit of EM; 50 if below 1. That is too few if much is
+ *                          missing and the gaps depend on other variables: then try 500.
  *                       1  D, the iterations of the chain for each imputation; 30 if below 1
  *                       2  EM stops when no mean or covariance changes by this much; 0.001 if 0 or
  *                          less. This tolerance is absolute, so lower it for data on a small scale.
@@ -825,9 +831,11 @@ RUD_API double __nepdLGamma(double x);
  *   initialEstimates  Optional: the model that EM starts from; ignored unless its length is L. The
  *                     default is means 0 and the identity matrix. If EM then ends with a variance
  *                     above four times that of the variable's observed values, it runs again from
- *                     the observed means and variances. Your own estimates get no such check, nor
- *                     does a variable whose observed values are all equal: their imputations can
- *                     spread too widely, with status 0.
+ *                     the means and covariance of the complete observations. If these number 2p or
+ *                     fewer, are collinear, or cover too little of a variable's range, it starts
+ *                     from the observed means and variances instead. Your own estimates get no such
+ *                     check, nor does a variable whose observed values are all equal: their
+ *                     imputations can spread too widely, with status 0.
  *   priors            Optional, and ignored if shorter than L + 2: a normal-inverse-Wishart prior.
  *                     It holds p means; their weight, as a number of observations (raised to 0 if
  *                     less); the degrees of freedom (raised to p if less); and the scale matrix,

@@ -142,7 +142,8 @@ class Sample {
   bool spreadsTooWidely(const Bordered& model) const;
   // Makes it that of uncorrelated variables with the observed means and variances, 1 in place of 0.
   void fitObserved(Bordered& model) const;
-  // Makes it that of the complete observations. False if these are too few, or collinear.
+  // Makes it that of the complete observations. False if these are too few or collinear, or cover
+  // too little of a variable's range.
   bool fitComplete(Bordered& model);
 
   // Improves the model by EM, until no element changes by as much as the accuracy.
@@ -159,7 +160,7 @@ class Sample {
     double mean, variance;
   };
 
-  void sumObserved(bool completeOnly, Bordered& sums);
+  void sumObserved();
   void describeObserved();
   template <class Begin, class Vary>
   std::int32_t complete(const Bordered& model, Begin begin, Vary vary);

@@ -17,8 +17,12 @@ namespace {
 // A chunk stays in the first cache, unless that would leave it too few observations for a fast
 // matrix product.
 constexpr Index kChunkValues = 2048, kShortestChunk = 32;
-// A smaller share of a variable's observed variance may be a rounding error.
-constexpr double kLeastVarianceShare = 1e-10;
+// EM would never leave a singular start. If the variables before one leave it a smaller share of
+// its variance, the rest may be a rounding error.
+constexpr double kLeastOwnShare = 1e-10;
+// Complete observations with a smaller share of a variable's observed variance say little about the
+// rest of its range.
+constexpr double kLeastSpreadShare = 1e-3;
 
 // From the means of all products with i >= j, the constant 1 being variable 0.
 void setMoments(Bordered& model, auto meanProduct) {
@@ -53,31 +57,27 @@ bool Sample<T>::prepare(const Data<T>& data, Index holes) {
     while (i < data.n && isMissing(data.at(i, j))) ++i;
     centre_[j] = i < data.n ? data.at(i, j) : 0;
   }
-  sumObserved(false, observedSums_);
+  sumObserved();
   describeObserved();
   return true;
 }
 
-// The lower triangle of the sums of products. What is missing counts as 0 or, if only complete
-// observations are wanted, makes the whole observation 0.
 template <class T>
-void Sample<T>::sumObserved(bool completeOnly, Bordered& sums) {
+void Sample<T>::sumObserved() {
   const Index order = data_.p + 1;
   for (Index first = 0, count; first < data_.n; first += count) {
     count = std::min(chunkLength_, data_.n - first);
     double* z = chunk_.get();
     for (Index i = first; i < first + count; ++i) {
-      bool complete = true;
       *z++ = 1;
       for (Index j = 0; j < data_.p; ++j) {
         const T& value = data_.at(i, j);
-        complete &= !isMissing(value);
         *z++ = isMissing(value) ? 0 : value - centre_[j];
       }
-      if (completeOnly && !complete) std::fill(z - order, z, 0.0);
     }
     // Column by column, this is the upper triangle.
-    syrk(Triangle::upper, Op::none, order, count, 1.0, chunk_.get(), order, 1.0, sums[0], order);
+    syrk(Triangle::upper, Op::none, order, count, 1.0, chunk_.get(), order, 1.0, observedSums_[0],
+         order);
   }
 }
 
@@ -121,16 +121,29 @@ bool Sample<T>::fitComplete(Bordered& model) {
   const Index p = data_.p, order = p + 1;
   Bordered& sums = products_;
   std::fill_n(sums[0], order * order, 0.0);
-  sumObserved(true, sums);
+  double* const z = chunk_.get();
+  z[0] = 1;
+  // The products are about the first complete observation: the centre may lie far from them all.
+  Index first = -1;
+  for (Index i = 0; i < data_.n; ++i) {
+    Index j = 0;
+    while (j < p && !isMissing(data_.at(i, j))) ++j;
+    if (j < p) continue;
+    if (first < 0) first = i;
+    for (j = 0; j < p; ++j) z[j + 1] = double{data_.at(i, j)} - data_.at(first, j);
+    syr(Triangle::upper, order, 1.0, z, sums[0], order);
+  }
   const double count = sums[0][0];
   if (count <= 2 * p) return false;
   setMoments(model, [&](Index i, Index j) { return sums[i][j] / count; });
-  // EM would never leave a singular start.
+
   std::copy_n(model[0], order * order, factor_[0]);
   if (potrf(Triangle::upper, p, &factor_[1][1], order)) return false;
-  for (Index j = 1; j < order; ++j) {
-    const double own = factor_[j][j] * factor_[j][j];
-    if (!(own > kLeastVarianceShare * observed_[j - 1].variance)) return false;
+  for (Index j = 0; j < p; ++j) {
+    const double variance = model[j + 1][j + 1], own = factor_[j + 1][j + 1];
+    if (!(own * own > kLeastOwnShare * variance)) return false;
+    if (!(variance > kLeastSpreadShare * observed_[j].variance)) return false;
+    model.setBoth(0, j + 1, model[0][j + 1] + (data_.at(first, j) - centre_[j]));
   }
   return true;
 }

@@ -386,20 +386,23 @@ TYPED_TEST(Missing, DataFarFromTheDefaultStartSpreadAsTheObservedOnes) {
 // On this scale EM stops after its first iteration, and a chain of one shows where that was.
 TYPED_TEST(Missing, TheSecondRunStartsFromTheCompleteObservations) {
   using T = TypeParam;
+  // Four are too few for two variables; others are collinear, or cover little of the range of x. In
+  // the last case rounding errors of the incomplete first observation could hide a collinearity.
   const struct {
-    int complete;
-    double slope, noise;
+    int n, complete;
+    double slope, noise, first;
     bool usable;
-  } cases[] = {
-      {100, 0.6, 0.8, true}, {5, 0.6, 0.8, true}, {4, 0.6, 0.8, false}, {100, 1, 0, false}};
+  } cases[] = {{200, 100, 0.6, 0.8, 0, true},   {200, 5, 0.6, 0.8, 0, true},
+               {200, 4, 0.6, 0.8, 0, false},    {200, 100, 0.7, 0, 0, false},
+               {200, 100, 0.6, 0.8, 10, false}, {20000, 10000, 0.7, 0, 3, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    Table<T> table = tableOf<T>(200, [&](int i) {
+    Table<T> table = tableOf<T>(c.n, [&](int i) {
       const double x = normalScore(2, i), y = c.slope * x + c.noise * normalScore(3, i);
-      return std::array{0.001 * x, 0.001 * y};
+      return std::array{i || !c.first ? 0.001 * x : c.first, 0.001 * y};
     });
-    const Bordered complete = modelOf(table.part(0, c.complete));
-    for (int i = c.complete; i < 200; ++i) table.at(i, i % 2) = kHole<T>;
+    const Bordered complete = modelOf(table.part(c.n - c.complete, c.n));
+    for (int i = 0; i < c.n - c.complete; ++i) table.at(i, 1 - i % 2) = kHole<T>;
     const auto observed = [&](int j) {
       std::vector<T> values = table.valuesOf(j);
       std::erase_if(values, [](const T& value) { return isMissing(value); });
