@@ -624,10 +624,10 @@ RUD_API float __nepsQSortSelect(int32_t n, float* a, int32_t k);
  * with one member is undefined (NaN, if its weight is 1). A group that is empty or has only zero
  * weights gets NaNs and is not pooled.
  *
- * Sums are computed in double and centred on members of the group, so a large
- * mean costs no accuracy. For n above 200000, a group's members before its first positive weight
- * are skipped. For p > 10 the groups are divided among the threads, and the last bits of the pooled
- * estimates depend on the order in which they finish.
+ * Sums are computed in double and centred on members of the group, so a large mean costs no
+ * accuracy. For n above 200000, a group's members before its first positive weight are skipped.
+ * For p > 10 the groups are divided among the threads, and the last bits of the pooled estimates
+ * depend on the order in which they finish.
  *
  * Errors: a Null... status for a missing field (NullGroupIndices also for groupSelector), and
  * BadGroupIndices for a negative group number or a selector entry other than 0 and 1. */
@@ -738,7 +738,7 @@ enum {
  * factor of 10^9, outliers in the smallest variable go unnoticed. So leave such variables out, and
  * standardise the others. On heavily tied data use a small alpha: with 0.05 the subset can shrink
  * to the tied values. The search may fail, or flag over 30 % of clean data with status 0, if a
- * fifth of the observations are identical (with alpha = 0.05 / n, over a third). */
+ * tenth of the observations are identical (with alpha = 0.05 / n, over a third). */
 RUD_SS_DECLARE(OutliersDetection)
 
 /* A robust mean and covariance, by SsMethodRobustCov: nearly half of the observations may be

@@ -25,8 +25,9 @@ constexpr double kLeastCentreWeight = 0x1p-10;
 // A centre far out costs a rounding error for each member. So in a group of more members than this,
 // it is the median of three for each variable.
 constexpr Index kMostForFirstAsCentre = 32;
-// The three are taken at multiples of this part of the group. Values far out, such as -9999, often
-// mark the ends of a series, and a group may consist of several equal ones, but seldom of 11.
+// The group is cut into so many parts, and the three stand after the 2nd, 5th and 9th. Series often
+// begin or end with marks such as -9999, and a group may hold several series of equal length, but
+// seldom 11.
 constexpr Index kCentreParts = 11;
 // Up to so many observations, of all groups together, products are summed about the centre and
 // moved to the mean at the end. Beyond, they are taken about a running mean.

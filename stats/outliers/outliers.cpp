@@ -124,14 +124,16 @@ class Search {
     return status ? status : ellipsoid_.invert();
   }
 
+  std::int32_t findMedians(const Variables<T>& data, T* medians) const {
+    return weights_ ? weightedQuantilesOf(data, weights_, T{0.5}, medians)
+                    : mediansOf(data, medians, threads_);
+  }
+
   // Calls use(observation, distance) for all in their order.
   std::int32_t measureFromCentre(bool fromMean, auto use) {
     T* const center = ellipsoid_.center();
-    if (const auto status = fromMean   ? adaptTo(weights_)
-                            : weights_ ? weightedQuantilesOf(data_, weights_, T{0.5}, center)
-                                       : mediansOf(data_, center, threads_)) {
-      return status;
-    }
+    const auto status = fromMean ? adaptTo(weights_) : findMedians(data_, center);
+    if (status) return status;
     T distances[kDistanceChunk];
     for (Index first = 0, count; first < data_.n; first += count) {
       count = std::min(kDistanceChunk, data_.n - first);
@@ -146,7 +148,7 @@ class Search {
   }
 
   // Squared distances from the centre that don't depend on units: each variable's deviations are
-  // divided by their median. Where that is 0, the variable doesn't count.
+  // divided by their median or, where that is 0, by their mean.
   std::int32_t measureStandardised(const T* weights, T* deviations, T* squares) {
     const Index n = data_.n, step = data_.steps.observation;
     std::fill_n(squares, n, T{0});
@@ -156,7 +158,10 @@ class Search {
       for (Index i = 0; i < n; ++i) deviations[i] = std::abs(x[i * step] - center);
       const Variables<T> variable = {deviations, 1, n, stepsOf(true, 1, n)};
       T unit;
-      if (const auto status = weightedQuantilesOf(variable, weights, T{0.5}, &unit)) return status;
+      if (const auto status = findMedians(variable, &unit)) return status;
+      if (unit == 0) {
+        unit = std::inner_product(deviations, deviations + n, weights, 0.0) / totalOf(weights);
+      }
       if (unit == 0) continue;
       for (Index i = 0; i < n; ++i) {
         const T d = deviations[i] / unit;

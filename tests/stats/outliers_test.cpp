@@ -121,7 +121,10 @@ TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
     const double shift = i < 450 ? 30 : 0;
     return std::array{shift + normalScore(2, i), shift + normalScore(3, i)};
   });
-  // Incomes, and scores of which the first three are wrong.
+  // The first three observations of both are wrong. Most purchases are 0.
+  const Table<T> purchases = {
+      2, {99, 98, 93, 93, 98, 96, 0, 5, 8, 4, 0, 2, 5, 0, 7, 0, 0, 0, 1, 2, 0,
+          0,  6,  0,  0,  0,  0,  0, 0, 0, 0, 5, 0, 0, 0, 0, 4, 0, 0, 0, 0, 4}};
   const Table<T> incomes = {2, {23e3, 33, 34e3, 38, 35e3, 32, 36e3, 6, 15e3, 4, 34e3, 5, 35e3, 4,
                                 26e3, 6,  49e3, 5,  46e3, 4,  37e3, 9, 36e3, 5, 54e3, 4, 34e3, 4,
                                 32e3, 4,  56e3, 1,  41e3, 7,  22e3, 5, 36e3, 5, 38e3, 5, 56e3, 3}};
@@ -134,7 +137,8 @@ TYPED_TEST(Outliers, AStartAmongTiedValuesIsNotTheEnd) {
       {ratings, SsOutlierInitMedian, 1e-5, 0},        {ratings, SsOutlierInitMean, 1e-5, 0},
       {light, SsOutlierInitMedian, 0.001, 2},         {light, SsOutlierInitMean, 0.001, 2},
       {padded, SsOutlierInitMedian, 0.001, 27 + 109}, {wild, SsOutlierInitMedian, 0.001, 27 + 100},
-      {shifted, SsOutlierInitMean, 0.05, 516, 15},    {incomes, SsOutlierInitMean, 0.001, 3}};
+      {shifted, SsOutlierInitMean, 0.05, 516, 15},    {incomes, SsOutlierInitMean, 0.001, 3},
+      {purchases, SsOutlierInitMean, 0.001, 3}};
   for (const auto& c : cases) {
     Detection<T> detection(c.table, {c.start, c.alpha, 0});
     EXPECT_EQ(detection(), SsStatusOk) << "case " << &c - cases;
