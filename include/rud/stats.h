@@ -832,10 +832,10 @@ RUD_API double __nepdLGamma(double x);
  *                     default is means 0 and the identity matrix. If EM then ends with a variance
  *                     above four times that of the variable's observed values, it runs again from
  *                     the means and covariance of the complete observations. If these number 2p or
- *                     fewer, are collinear, or cover too little of a variable's range, it starts
- *                     from the observed means and variances instead. Your own estimates get no such
- *                     check, nor does a variable whose observed values are all equal: their
- *                     imputations can spread too widely, with status 0.
+ *                     fewer, are collinear, cover too little of a variable's range, or show no
+ *                     clear correlation, it starts from the observed means and variances instead.
+ *                     Your own estimates get no such check, nor does a variable whose observed
+ *                     values are all equal: their imputations can spread too widely, with status 0.
  *   priors            Optional, and ignored if shorter than L + 2: a normal-inverse-Wishart prior.
  *                     It holds p means; their weight, as a number of observations (raised to 0 if
  *                     less); the degrees of freedom (raised to p if less); and the scale matrix,

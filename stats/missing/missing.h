@@ -142,8 +142,8 @@ class Sample {
   bool spreadsTooWidely(const Bordered& model) const;
   // Makes it that of uncorrelated variables with the observed means and variances, 1 in place of 0.
   void fitObserved(Bordered& model) const;
-  // Makes it that of the complete observations. False if these are too few or collinear, or cover
-  // too little of a variable's range.
+  // Makes it that of the complete observations. False if these are too few or collinear, cover too
+  // little of a variable's range, or show no clear correlation.
   bool fitComplete(Bordered& model);
 
   // Improves the model by EM, until no element changes by as much as the accuracy.

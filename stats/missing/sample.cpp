@@ -17,12 +17,13 @@ namespace {
 // A chunk stays in the first cache, unless that would leave it too few observations for a fast
 // matrix product.
 constexpr Index kChunkValues = 2048, kShortestChunk = 32;
-// EM would never leave a singular start. If the variables before one leave it a smaller share of
-// its variance, the rest may be a rounding error.
-constexpr double kLeastOwnShare = 1e-10;
-// Complete observations with a smaller share of a variable's observed variance say little about the
-// rest of its range.
-constexpr double kLeastSpreadShare = 1e-3;
+// EM may never leave a singular start. If the variables before one leave it a smaller share of its
+// variance, the rest may be a rounding error.
+constexpr double kLeastOwnShare = 1e-8;
+// EM would follow an accidental slope far beyond the complete observations. So these must have this
+// share of each variable's observed variance, and some variable must clearly depend on those before
+// it, by so many times what Schwarz's criterion asks of a likelihood ratio.
+constexpr double kLeastSpreadShare = 1e-2, kClearDependence = 8;
 
 // From the means of all products with i >= j, the constant 1 being variable 0.
 void setMoments(Bordered& model, auto meanProduct) {
@@ -139,13 +140,16 @@ bool Sample<T>::fitComplete(Bordered& model) {
 
   std::copy_n(model[0], order * order, factor_[0]);
   if (potrf(Triangle::upper, p, &factor_[1][1], order)) return false;
+  bool dependent = false;
   for (Index j = 0; j < p; ++j) {
-    const double variance = model[j + 1][j + 1], own = factor_[j + 1][j + 1];
-    if (!(own * own > kLeastOwnShare * variance)) return false;
+    const double variance = model[j + 1][j + 1], own = std::pow(factor_[j + 1][j + 1], 2);
+    if (!(own > kLeastOwnShare * variance)) return false;
     if (!(variance > kLeastSpreadShare * observed_[j].variance)) return false;
+    const double likelihoodRatio = count * std::log(variance / own);
+    if (j > 0 && likelihoodRatio > kClearDependence * j * std::log(count)) dependent = true;
     model.setBoth(0, j + 1, model[0][j + 1] + (data_.at(first, j) - centre_[j]));
   }
-  return true;
+  return dependent;
 }
 
 // Gathers the members, and gives filled_ the expected values of what they lack.

@@ -386,23 +386,22 @@ TYPED_TEST(Missing, DataFarFromTheDefaultStartSpreadAsTheObservedOnes) {
 // On this scale EM stops after its first iteration, and a chain of one shows where that was.
 TYPED_TEST(Missing, TheSecondRunStartsFromTheCompleteObservations) {
   using T = TypeParam;
-  // Four are too few for two variables; others are collinear, or cover little of the range of x. In
-  // the last case rounding errors of the incomplete first observation could hide a collinearity.
+  // Four are too few for two variables. Others are hardly correlated, or collinear, or cover little
+  // of the range of x, since the first observation lies far out.
   const struct {
-    int n, complete;
+    int complete;
     double slope, noise, first;
     bool usable;
-  } cases[] = {{200, 100, 0.6, 0.8, 0, true},   {200, 5, 0.6, 0.8, 0, true},
-               {200, 4, 0.6, 0.8, 0, false},    {200, 100, 0.7, 0, 0, false},
-               {200, 100, 0.6, 0.8, 10, false}, {20000, 10000, 0.7, 0, 3, false}};
+  } cases[] = {{100, 0.6, 0.8, 0, true}, {5, 0.6, 0.08, 0, true}, {4, 0.6, 0.08, 0, false},
+               {20, 0.6, 0.8, 0, false}, {100, 0.7, 0, 0, false}, {100, 0.6, 0.8, 10, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    Table<T> table = tableOf<T>(c.n, [&](int i) {
+    Table<T> table = tableOf<T>(200, [&](int i) {
       const double x = normalScore(2, i), y = c.slope * x + c.noise * normalScore(3, i);
       return std::array{i || !c.first ? 0.001 * x : c.first, 0.001 * y};
     });
-    const Bordered complete = modelOf(table.part(c.n - c.complete, c.n));
-    for (int i = 0; i < c.n - c.complete; ++i) table.at(i, 1 - i % 2) = kHole<T>;
+    const Bordered complete = modelOf(table.part(200 - c.complete, 200));
+    for (int i = 0; i < 200 - c.complete; ++i) table.at(i, 1 - i % 2) = kHole<T>;
     const auto observed = [&](int j) {
       std::vector<T> values = table.valuesOf(j);
       std::erase_if(values, [](const T& value) { return isMissing(value); });
@@ -422,6 +421,16 @@ TYPED_TEST(Missing, TheSecondRunStartsFromTheCompleteObservations) {
       ASSERT_NEAR(byDefault.simulations[k], started.simulations[k], 1e-6) << k;
     }
   }
+}
+
+// Temperatures in two units, after a mark. Rounding errors about it would hide that they agree.
+TYPED_TEST(Missing, AFarFirstObservationHidesNoCollinearity) {
+  using T = TypeParam;
+  const Table<T> table = tableOf<T>(100000, [](int i) {
+    const double celsius = std::round(1000 * (20 + normalScore(2, i))) / 1000;
+    return std::array{i ? celsius : -999, i && celsius > 20.8 ? celsius + 273.15 : kHole<double>};
+  });
+  EXPECT_EQ(Call<T>(table, 1, 3).go(), 0);
 }
 
 TYPED_TEST(Missing, GapsThatDependOnAnotherVariableLeaveTheCorrelation) {
