@@ -22,8 +22,8 @@ constexpr Index kChunkValues = 2048, kShortestChunk = 32;
 constexpr double kLeastOwnShare = 1e-8;
 // EM would follow an accidental slope far beyond the complete observations. So these must have this
 // share of each variable's observed variance, and some variable must clearly depend on those before
-// it, by so many times what Schwarz's criterion asks of a likelihood ratio.
-constexpr double kLeastSpreadShare = 1e-2, kClearDependence = 8;
+// it: its regression must have an F statistic above this.
+constexpr double kLeastSpreadShare = 1e-2, kClearDependence = 40;
 
 // From the means of all products with i >= j, the constant 1 being variable 0.
 void setMoments(Bordered& model, auto meanProduct) {
@@ -142,11 +142,11 @@ bool Sample<T>::fitComplete(Bordered& model) {
   if (potrf(Triangle::upper, p, &factor_[1][1], order)) return false;
   bool dependent = false;
   for (Index j = 0; j < p; ++j) {
-    const double variance = model[j + 1][j + 1], own = std::pow(factor_[j + 1][j + 1], 2);
+    const double variance = model[j + 1][j + 1], root = factor_[j + 1][j + 1], own = root * root;
     if (!(own > kLeastOwnShare * variance)) return false;
     if (!(variance > kLeastSpreadShare * observed_[j].variance)) return false;
-    const double likelihoodRatio = count * std::log(variance / own);
-    if (j > 0 && likelihoodRatio > kClearDependence * j * std::log(count)) dependent = true;
+    const double explained = (count - j - 1) * (variance - own);
+    if (j > 0 && explained > kClearDependence * j * own) dependent = true;
     model.setBoth(0, j + 1, model[0][j + 1] + (data_.at(first, j) - centre_[j]));
   }
   return dependent;
