@@ -60,8 +60,9 @@ struct Interpolation {
   Derivatives derivatives;
   T* results;
   bool siteMajor;
-  void* cells;            // null when the caller neither gives nor wants them
-  Callback callbacks[3];  // by side
+  void* cells;             // null when the caller neither gives nor wants them
+  Callback callbacks[3];   // by side
+  std::int32_t rowStatus;  // counts only when a site falls to the spline
 
   std::int32_t run(const Threads& threads) const;
 
@@ -240,6 +241,7 @@ std::int32_t Interpolation<T>::evaluate(std::int64_t first, const Group<T>& grou
   if (kind == DfKindLookup && derivatives.number != 1) return DfStatusLookupDerivCount;
   if (kind == DfKindLookup && !derivatives.has(0)) return DfStatusLookupDerivOrder;
   if (group.count == 0) return DfStatusOk;
+  if (rowStatus) return rowStatus;
   for (std::int32_t function = 0; function < functionsOf(task); ++function) {
     std::int64_t r = 0;
     for (std::int64_t order = 0; order < derivatives.end; ++order) {
@@ -337,6 +339,7 @@ std::int32_t Interpolation<T>::run(const Threads& threads) const {
   std::int32_t lastCell = 0;
   // A search callback and the conditions of a look-up have their say without sites, too.
   if (siteCount <= 0) return block(0, 0, lastCell, nullptr);
+  if (rowStatus && !hasCallbacks()) return rowStatus;
 
   const std::int32_t workers = siteCount > kSerialSites ? threads.count() : 1;
   Block<T> values;
@@ -386,12 +389,7 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
 
   const bool cellsUsed = cellsGiven || computeType & DfComputeCells;
   if (derivCount > 0 && !derivFlags) return DfStatusNullOutput;
-  if (siteCount > 0) {
-    if (!sites || !results || (cellsUsed && !cells)) return DfStatusNullOutput;
-    if (!callbacksServeAll) {
-      if (const std::int32_t status = checkRows(*task, kind)) return status;
-    }
-  }
+  if (siteCount > 0 && (!sites || !results || (cellsUsed && !cells))) return DfStatusNullOutput;
   const Sites<T> source(sites, siteCount, siteHint & DfSitesUniform);
   const Interpolation<T> interpolation = {
       *task,
@@ -405,6 +403,7 @@ std::int32_t interpolate(const DFTask* task, std::int64_t computeType, std::int6
       isInRows(resultHint),
       cellsUsed ? cells : nullptr,
       {below, inside, above},
+      checkRows(*task, kind),
   };
   return interpolation.run(Threads(services));
 }

@@ -340,6 +340,8 @@ typedef int32_t (*DfInterpCallback)(const int64_t* n, const int64_t* cells, cons
  * leftExtrapCb replaces the spline below x[0], rightExtrapCb above the last point, and interpCb in
  * between. They may run on several threads at once. Where a callback is null the spline is used,
  * and it extrapolates with the polynomials of its end pieces. An infinite site may give NaN.
+ * Missing coefficients (for step functions and look-up, values) are an error only if a site needs
+ * them; some results may be written by then.
  *
  * derivFlags holds 32-bit or 64-bit integers, as the task's intFlags say. So does cells if it is an
  * output and one of those three callbacks is given; otherwise it is 32-bit. method is ignored. */

@@ -212,6 +212,10 @@ RUD_BRNG(TRNG)
 RUD_BRNG(ARS5)
 RUD_BRNG(PHILOX4X32X10)
 
+/* Whether the processor has the instructions for TRNG and for ARS5: 1 or 0. */
+RUD_API int32_t __nepCPUisRDRAND(void);
+RUD_API int32_t __nepCPUisAES(void);
+
 /* The quasi-random (low-discrepancy) generators, Sobol and Niederreiter. A stream of dimension d
  * delivers all d coordinates of one point, then those of the next, and omits the origin. Its seed
  * is {d}, or {d, RngQrngTablesGiven, option, tables...} with one of the options below.
@@ -407,7 +411,7 @@ RUD_API int32_t _nepiRngBinomial(int32_t method, StreamState* stream, int32_t n,
 RUD_API int32_t _nepiRngHypergeometric(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                        int32_t l, int32_t s, int32_t m);
 /* The number of failures before the a-th success; a need not be an integer. With a <= 1 and p near
- * 10^-7 a call takes tens of milliseconds, even for a small n. */
+ * 10^-7 a single number takes tens of milliseconds, and 100,000 take 10 seconds. */
 RUD_API int32_t _nepiRngNegbinomial(int32_t method, StreamState* stream, int32_t n, int32_t* r,
                                     double a, double p);
 RUD_API int32_t _nepiRngPoisson(int32_t method, StreamState* stream, int32_t n, int32_t* r,

@@ -19,7 +19,10 @@ namespace rud {
 namespace {
 
 constexpr double kSmallMean = 30;
-constexpr std::int32_t kManyTrials = 1 << 17;  // too many for the test in single precision
+// From so many trials on, and where fewer successes than these are expected, the series needs
+// double precision: the distribution function would be off by up to 0.034. With more successes the
+// bounds around the normal approximation decide nearly always.
+constexpr std::int32_t kManyTrials = 1 << 17, kFewSuccesses = 1 << 16;
 constexpr std::int32_t kMostPairs = 512;
 
 struct BinomialRejection {
@@ -227,7 +230,8 @@ class BinomialTest {
         perStep * ((((1.0f / 3) * steps + 0.625f) * steps + 1.0f / 6) * hat_.invNpq + 0.5f);
     const float normal = -(0.5f * steps) * perStep, lnV = __nepsLn(v);
     if (std::fabs(lnV - normal) <= margin) [[unlikely]] {
-      return ntrial_ < kManyTrials ? lnV <= series_(static_cast<float>(y)) : lnV <= wideSeries_(y);
+      const bool rare = ntrial_ >= kManyTrials && m_ < kFewSuccesses;
+      return rare ? lnV <= wideSeries_(y) : lnV <= series_(static_cast<float>(y));
     }
     return lnV < normal;
   }

@@ -137,3 +137,5 @@ int32_t __nepBRngARS5InitStream(int32_t method, StreamState* stream, int32_t n,
 }
 
 RUD_GENERATOR_OUTPUTS(ARS5, draw);
+
+int32_t __nepCPUisAES(void) { return processorHasAes(); }

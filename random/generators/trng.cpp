@@ -50,3 +50,5 @@ int32_t __nepiBRngTRNG(StreamState* stream, int32_t n, uint32_t* r) {
   if (!processorHasRdrand()) return RngStatusNoHardwareRandom;
   return trngWords(stateOf(stream), n, r, drawFromProcessor);
 }
+
+int32_t __nepCPUisRDRAND(void) { return processorHasRdrand(); }

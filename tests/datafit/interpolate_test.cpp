@@ -530,6 +530,9 @@ TYPED_TEST(Interpolate, RequestsAreCheckedInOrder) {
   rud_df_kernel_iEditVal(task.handle, DfParamSplineOrder, 4);
   EXPECT_EQ(plain.run(task, {1}, results), DfStatusNullCoeffs);
   EXPECT_EQ(plain.run(task, {}, results), DfStatusOk) << "nothing to read without sites";
+  const Request<T> inside = {.inside = &own};
+  EXPECT_EQ(inside.run(task, {1}, results), DfStatusOk) << "the callback serves the only site";
+  EXPECT_EQ(inside.run(task, {1, 3}, results), DfStatusNullCoeffs);
 }
 
 }  // namespace

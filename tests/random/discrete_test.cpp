@@ -112,9 +112,9 @@ const std::vector<Law>& laws() {
     for (const double mean : {0.06, 0.0625, 0.3, 1.7, 6.0, 11.0, 28.0, 100.0, 3000.0, 1e5}) {
       all.push_back(poissonV(mean));
     }
-    all.insert(all.end(),
-               {binomial(5, 0.5), binomial(59, 0.5), binomial(60, 0.5), binomial(1000, 0.97),
-                binomial(1000, 0.4), binomial(1000000, 0.3), binomial(2147483647, 1e-5)});
+    all.insert(all.end(), {binomial(5, 0.5), binomial(59, 0.5), binomial(60, 0.5),
+                           binomial(1000, 0.97), binomial(1000, 0.4), binomial(1000000, 0.3),
+                           binomial(2147483647, 1e-5), binomial(2147483647, 1e-7)});
     all.insert(
         all.end(),
         {hypergeometric(10, 4, 3), hypergeometric(10, 6, 3), hypergeometric(10, 4, 7),
@@ -222,6 +222,7 @@ TEST(Discrete, SequencesStayTheSame) {
       {binomial(59, 0.5), 0xce47b544},
       {binomial(1000, 0.97), 0xacd2a2d6},
       {binomial(100000, 0.3), 0x48493d22},
+      {binomial(1000000, 0.3), 0x30200ff2},
       {hypergeometric(100, 30, 70), 0x5ace50b6},
       {hypergeometric(1000, 700, 300), 0xa645afcd},
       {hypergeometric(14000000, 8000000, 3500000), 0x14e14192},

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <vector>
 
-#include "platform/processor.h"
 #include "random/generators/trng.h"
 #include "random/streams/stream.h"
 #include "tests/support/streams.h"
@@ -297,13 +296,19 @@ TEST(Trng, DrawsFromTheProcessor) {
   Stream stream(RngIdTrng, {0, 5});
   Words words(100);
   const std::int32_t status = __nepiBRngTRNG(stream, 100, words.data());
-  if (!processorHasRdrand()) {
+  if (!__nepCPUisRDRAND()) {
     EXPECT_EQ(status, RngStatusNoHardwareRandom);
     return;
   }
   ASSERT_EQ(status, RngStatusOk);
   std::sort(words.begin(), words.end());
   EXPECT_GT(std::unique(words.begin(), words.end()) - words.begin(), 95);
+}
+
+TEST(Ars5, NeedsAes) {
+  std::uint32_t word;
+  EXPECT_EQ(__nepiBRngARS5(Stream(RngIdArs5), 1, &word),
+            __nepCPUisAES() ? RngStatusOk : RngStatusNoAes);
 }
 
 }  // namespace

@@ -158,6 +158,9 @@ TEST(Quasi, SeedsThatDontFitFallBack) {
     SCOPED_TRACE(testing::PrintToString(c.seed));
     Stream stream(c.id, c.seed, c.status);
     EXPECT_EQ(fieldOf(stream, kDimension), c.dimension);
+    const auto init = rowOf(stream).initStream;
+    EXPECT_EQ(init(RngInitOpLeapfrog, stream, 0, nullptr), RngStatusNoLeapfrog);
+    EXPECT_EQ(init(RngInitOpSkipAhead, stream, 0, nullptr), RngStatusNoSkipAhead);
     if (c.status != RngStatusOk) {
       std::uint32_t word;
       EXPECT_EQ(rowOf(stream).iBRng(stream, 1, &word), RngStatusInvalidArgument);

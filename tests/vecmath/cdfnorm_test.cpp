@@ -92,6 +92,12 @@ TEST(CdfNorm, ModeFlushesSubnormalResultsInSilence) {
     EXPECT_EQ(bits(y[1]), 0u);
   }
   EXPECT_TRUE(reports.list.empty());
+
+  // A mode that a callback sets counts from the next call on.
+  const Reports keeping([](ErrorContext&) { return _qorSetMode(VecModeDenormalsKept), 0; });
+  double x[] = {-39, kLast};
+  _qordCdfNorm(2, x, x);
+  EXPECT_EQ(bits(x[1]), 0u);
 }
 
 TEST(CdfNorm, CallersControlNeitherCountsNorChanges) {

@@ -103,6 +103,12 @@ TEST(Erfc, ReportsOnlyUnderflow) {
   EXPECT_EQ(bits(y), 0u);
   EXPECT_EQ(bits(ys), 0u);
   EXPECT_EQ(reports.list.size(), 2u);
+
+  // A mode that a callback sets counts from the next call on.
+  const Reports keeping([](ErrorContext&) { return _qorSetMode(VecModeDenormalsKept), 0; });
+  double two[] = {27, 27};
+  _qordErfc(2, two, two);
+  EXPECT_EQ(bits(two[1]), 0u);
 }
 
 TEST(Erf, CallersControlNeitherCountsNorChanges) {

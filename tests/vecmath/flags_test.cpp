@@ -136,6 +136,7 @@ TEST(Flags, ErrorsRaiseTheirOwnAndNoOther) {
       {_qordAcosh, _qorsAcosh, 0.5, FE_INVALID},
       {_qordAtanh, _qorsAtanh, 1, FE_DIVBYZERO},
       {_qordAsin, _qorsAsin, 1e30, FE_INVALID},
+      {_qordInvCbrt, _qorsInvCbrt, std::numeric_limits<double>::signaling_NaN(), FE_INVALID},
   };
   constexpr int kAll = kTrapped | FE_UNDERFLOW;
   for (const auto& c : cases) {

@@ -31,7 +31,7 @@ class MxcsrScope {
  public:
   static constexpr std::uint32_t kFlushToZero = 0x8000, kDenormalsAreZero = 0x0040;
 
-  // For kernels that leave the control alone: does it flush subnormal arguments or results?
+  // Whether the control in force flushes subnormal arguments or results.
   static bool flushes() {
     std::uint32_t word;
     asm volatile("stmxcsr %0" : "=m"(word));

@@ -84,7 +84,7 @@ Outcome<double> cbrtCareful(double x) {
   return {scaledPower<1>(x)};
 }
 Outcome<double> invCbrtCareful(double x) {
-  if (isNan(x)) return {quieted(x)};
+  if (isNan(x)) return {x + x};  // raises "invalid" for a signalling one
   if (isInfinite(x)) return {copySign(0.0, x)};
   if (isZero(x)) return {copySign(kInfinity<double>, x), VecStatusSingularity};
   return {scaledPower<-1>(x)};

@@ -114,7 +114,7 @@ struct CdfNorm {
     if (isNan(x)) return {quieted(x)};
     if (isInfinite(x)) return {0};
     if (x < kLast<T>) return {0, VecStatusUnderflow};
-    return {x == kLast<T> ? flushedByMode(std::numeric_limits<T>::denorm_min()) : 0};
+    return {x == kLast<T> && !MxcsrScope::flushes() ? std::numeric_limits<T>::denorm_min() : 0};
   }
 };
 

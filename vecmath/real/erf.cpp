@@ -118,7 +118,8 @@ struct DoubleErfc {
     if (isInfinite(x)) return {0};
     if (x >= kZero) return {0, VecStatusUnderflow};
     const X87Scope extended(Precision::extended);
-    return {flushedByMode(erfcAtTheEnd(x)), x > kLastNormal ? VecStatusUnderflow : VecStatusOk};
+    if (x <= kLastNormal) return {erfcAtTheEnd(x)};
+    return {MxcsrScope::flushes() ? 0 : erfcAtTheEnd(x), VecStatusUnderflow};
   }
 };
 

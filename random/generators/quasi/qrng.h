@@ -94,8 +94,15 @@ struct Qrng {
         [&] {
           return kSeed(stream, {n, params});
         },
-        [&] { return selectComponent(state, kTablesOf(stream), n, params[0]); },
-        [&] { return skipValues(state, kTablesOf(stream), n, skipCount(params)); });
+        // With an n that doesn't fit there may be no parameters.
+        [&] {
+          const std::uint32_t k = n == RngQrngComponentSelect ? params[0] : 0;
+          return selectComponent(state, kTablesOf(stream), n, k);
+        },
+        [&] {
+          const std::uint64_t count = n > 0 ? skipCount(params) : 0;
+          return skipValues(state, kTablesOf(stream), n, count);
+        });
   }
   template <class... Arguments>
   static std::int32_t draw(StreamState* stream, Arguments... arguments) {
